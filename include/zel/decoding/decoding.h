@@ -1,0 +1,4 @@
+#pragma once
+
+// The whole interface of the library.
+#include <zel/decoding/concurrency.h>

@@ -1,0 +1,29 @@
+#include "base/concurrency.h"
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+
+namespace zel::base {
+
+namespace {
+
+std::atomic<uint32_t>& numThreads()
+{
+    static std::atomic<uint32_t> value{std::max(1u, std::thread::hardware_concurrency())};
+    return value;
+}
+
+} // namespace
+
+ConcurrencySettings getConcurrencySettings()
+{
+    return {numThreads().load(std::memory_order_relaxed)};
+}
+
+void setConcurrency(uint32_t count)
+{
+    numThreads().store(std::max(1u, count), std::memory_order_relaxed);
+}
+
+} // namespace zel::base

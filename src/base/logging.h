@@ -1,0 +1,84 @@
+#pragma once
+
+#include <atomic>
+#include <string>
+#include <string_view>
+
+#include "base/smart_enum.h"
+
+namespace zel::base {
+
+struct LogSeverityWords
+{
+    enum Value { Trace, Debug, Info, Warning, Error, Fatal };
+    static constexpr const char* words[] = {"trace", "debug", "info", "warning", "error", "fatal"};
+};
+using LogSeverity = SmartEnum<LogSeverityWords>;
+
+struct LogChannelWords
+{
+    enum Value { Zel, Decode };
+    static constexpr const char* words[] = {"Zel", "decode"};
+};
+using LogChannel = SmartEnum<LogChannelWords>;
+
+/// A source of log records. Records leave the library only through the sink that the host installs.
+struct ChannelLogger
+{
+    int32_t channel;
+};
+inline constexpr ChannelLogger zelLogger{LogChannelWords::Zel};       ///< interface, nodes, items, colour
+inline constexpr ChannelLogger decodeLogger{LogChannelWords::Decode}; ///< decoders
+inline constexpr ChannelLogger engineLogger{LogChannel::count};       ///< the engine below them: no channel
+
+/// The lowest severity that the installed sink takes; above every severity while there is none.
+inline std::atomic<int32_t> lowestLoggedSeverity{LogSeverity::count + 1};
+
+inline bool isLogged(int32_t severity)
+{
+    return severity >= lowestLoggedSeverity.load(std::memory_order_relaxed);
+}
+
+/// The text of a record, streamed piece by piece. Narrow text is widened.
+class LogText
+{
+public:
+    LogText& operator<<(std::wstring_view text);
+    LogText& operator<<(std::string_view text);
+    LogText& operator<<(const wchar_t* text) { return *this << std::wstring_view(text); }
+    LogText& operator<<(const char* text) { return *this << std::string_view(text); }
+    LogText& operator<<(const std::wstring& text) { return *this << std::wstring_view(text); }
+    LogText& operator<<(const std::string& text) { return *this << std::string_view(text); }
+    template <class Number>
+    requires std::is_arithmetic_v<Number> LogText& operator<<(Number number) { return appendNumber(number); }
+
+    const std::wstring& text() const { return text_; }
+
+private:
+    LogText& appendNumber(double number);
+    template <std::integral Number>
+    LogText& appendNumber(Number number)
+    {
+        text_ += std::to_wstring(number);
+        return *this;
+    }
+
+    std::wstring text_;
+};
+
+/// Hands a finished record to the sink, on this thread.
+void deliverLogRecord(ChannelLogger logger, int32_t severity, const std::wstring& text);
+
+/// ZEL_LOG(zelLogger, Warning, "Unknown word " << word). Nothing of `message` is evaluated unless the record
+/// is delivered, and an exception thrown by `message` drops the record.
+#define ZEL_LOG(logger, severity, message)                                                                   \
+    do {                                                                                                     \
+        if (::zel::base::isLogged(::zel::base::LogSeverityWords::severity)) {                                \
+            ::zel::base::LogText zelLogText;                                                                 \
+            zelLogText << message;                                                                           \
+            ::zel::base::deliverLogRecord(logger, ::zel::base::LogSeverityWords::severity,                   \
+                                          zelLogText.text());                                                \
+        }                                                                                                    \
+    } while (false)
+
+} // namespace zel::base

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <exception>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/logging.h"
+
+namespace zel::interface {
+
+/// Logs a failure that reached the interface: "zel::decoding::v1_9::" + function + "(): " + message. Never
+/// throws.
+void logFailure(base::ChannelLogger logger, const char* function, const char* message) noexcept;
+
+/// Runs the body of an exported function. No exception reaches the host: it becomes an error record under the
+/// function's qualified name, and the function answers `neutral`.
+template <class Result, class Body>
+Result guarded(base::ChannelLogger logger, const char* function, Result neutral, Body&& body) noexcept
+{
+    try {
+        return std::forward<Body>(body)();
+    } catch (const std::exception& failure) {
+        logFailure(logger, function, failure.what());
+    } catch (...) {
+        logFailure(logger, function, "Unknown internal error");
+    }
+    return neutral;
+}
+
+template <class Result, class Body>
+Result guarded(const char* function, Result neutral, Body&& body) noexcept
+{
+    return guarded(base::zelLogger, function, neutral, std::forward<Body>(body));
+}
+
+} // namespace zel::interface
