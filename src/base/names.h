@@ -23,7 +23,7 @@ inline constexpr char kPathSeparator = '/';
 bool isAbsoluteNodePath(std::string_view path);
 std::vector<std::string> splitNodePath(std::string_view path);
 
-/// `base`, or `base` + `separator` + the smallest number from 1 on that `isTaken` refuses to know.
+/// `base`, or `base` + `separator` + the smallest number from 1 on that gives a free name.
 std::string makeUniqueChildName(std::string_view base, const std::function<bool(const std::string&)>& isTaken,
                                 std::string_view separator);
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
@@ -14,6 +15,12 @@ namespace zel::base {
 /// unit.
 char32_t nextCodePoint(std::wstring_view text, size_t& position);
 void appendCodePoint(std::wstring& text, char32_t codePoint);
+
+/// Whether the number is a character's: neither a surrogate nor beyond Unicode's last.
+constexpr bool isUnicodeScalar(char32_t codePoint)
+{
+    return codePoint < 0xD800 || (codePoint > 0xDFFF && codePoint <= 0x10FFFF);
+}
 
 // Narrow text without a UTF-8 flag is Latin-1, but with Windows-1252's characters at 0x80 to 0x9F.
 
