@@ -1,8 +1,10 @@
 #pragma once
 
 #include <atomic>
+#include <concepts>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "base/smart_enum.h"
 
@@ -22,7 +24,7 @@ struct LogChannelWords
 };
 using LogChannel = SmartEnum<LogChannelWords>;
 
-/// A source of log records. Records leave the library only through the sink that the host installs.
+/// A source of log records. Records leave the library only through the callback that the host installs.
 struct ChannelLogger
 {
     int32_t channel;
@@ -31,15 +33,24 @@ inline constexpr ChannelLogger zelLogger{LogChannelWords::Zel};       ///< inter
 inline constexpr ChannelLogger decodeLogger{LogChannelWords::Decode}; ///< decoders
 inline constexpr ChannelLogger engineLogger{LogChannel::count};       ///< the engine below them: no channel
 
-/// The lowest severity that the installed sink takes; above every severity while there is none.
-inline std::atomic<int32_t> lowestLoggedSeverity{LogSeverity::count + 1};
+/// The host's function. `level` is 0 up to "info", 1 for warnings and 2 for errors; `channel` is that of the
+/// logger; `text` is valid during the call.
+using LogCallback = void (*)(int32_t level, int32_t channel, const wchar_t* text);
 
-inline bool isLogged(int32_t severity)
+/// Delivers all records from `lowest` on to `callback` and to no other. Waits for a delivery in progress.
+void installLogCallback(LogCallback callback, LogSeverityWords::Value lowest);
+/// Doesn't wait: a delivery that another thread has begun may outlast the call.
+void removeLogCallback();
+
+/// The lowest severity that the installed callback takes; above every severity while there is none.
+inline std::atomic<int32_t> lowestLoggedSeverity{LogSeverity::count};
+
+inline bool isLogged(LogSeverityWords::Value severity)
 {
     return severity >= lowestLoggedSeverity.load(std::memory_order_relaxed);
 }
 
-/// The text of a record, streamed piece by piece. Narrow text is widened.
+/// The text of a record, streamed piece by piece. Narrow text is widened: UTF-8, or Latin-1 if it isn't that.
 class LogText
 {
 public:
@@ -49,6 +60,8 @@ public:
     LogText& operator<<(const char* text) { return *this << std::string_view(text); }
     LogText& operator<<(const std::wstring& text) { return *this << std::wstring_view(text); }
     LogText& operator<<(const std::string& text) { return *this << std::string_view(text); }
+    LogText& operator<<(wchar_t character) { return *this << std::wstring_view(&character, 1); }
+    LogText& operator<<(char character) { return *this << std::string_view(&character, 1); }
     template <class Number>
     requires std::is_arithmetic_v<Number> LogText& operator<<(Number number) { return appendNumber(number); }
 
@@ -66,8 +79,9 @@ private:
     std::wstring text_;
 };
 
-/// Hands a finished record to the sink, on this thread.
-void deliverLogRecord(ChannelLogger logger, int32_t severity, const std::wstring& text);
+/// Calls the host's callback on this thread, one call at a time. What the callback logs itself arrives in a
+/// nested call; what it throws passes through.
+void deliverLogRecord(ChannelLogger logger, LogSeverityWords::Value severity, const std::wstring& text);
 
 /// ZEL_LOG(zelLogger, Warning, "Unknown word " << word). Nothing of `message` is evaluated unless the record
 /// is delivered, and an exception thrown by `message` drops the record.
