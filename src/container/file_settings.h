@@ -1,0 +1,25 @@
+#pragma once
+
+#include <filesystem>
+
+#include "container/hdf5_handle.h"
+
+namespace zel::container {
+
+/// How an open file is read and written. The file owns it, and each of its nodes refers to it.
+struct FileSettings
+{
+    /// `path` is empty for a file image in memory, which is always read-only.
+    FileSettings(bool readOnly, const std::filesystem::path& path);
+
+    /// The deflate level that large datasets are written with; 0 when HDF5 was built without that filter.
+    unsigned deflateLevel() const;
+
+    bool readOnly;
+    std::filesystem::path path; ///< absolute, so that it holds after a change of folder
+    Hdf5Handle datasetCreation; ///< for large datasets
+    Hdf5Handle groupCreation;   ///< groups remember the order in which their children were created
+    Hdf5Handle linkAccess;      ///< never follows a link into another file, not even behind a soft link
+};
+
+} // namespace zel::container
