@@ -1,8 +1,7 @@
 #pragma once
 
+#include <cstdint>
 #include <exception>
-#include <string>
-#include <string_view>
 #include <utility>
 
 #include "base/logging.h"
@@ -12,6 +11,9 @@ namespace zel::interface {
 /// Logs a failure that reached the interface: "zel::decoding::v1_9::" + function + "(): " + message. Never
 /// throws.
 void logFailure(base::ChannelLogger logger, const char* function, const char* message) noexcept;
+
+/// A count or size as exported functions answer it. One that int doesn't hold is an error.
+int checkedCount(uint64_t count);
 
 /// Runs the body of an exported function. No exception reaches the host: it becomes an error record under the
 /// function's qualified name, and the function answers `neutral`.

@@ -2,3 +2,4 @@
 
 // The whole interface of the library.
 #include <zel/decoding/concurrency.h>
+#include <zel/decoding/logging.h>
