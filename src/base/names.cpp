@@ -91,10 +91,22 @@ std::wstring decodePrintableName(std::string_view name)
     return decoded;
 }
 
+std::wstring pathToWide(const std::filesystem::path& path)
+{
+    const std::u8string utf8 = path.u8string();
+    return utf8ToWide(std::string(utf8.begin(), utf8.end()));
+}
+
+std::filesystem::path pathFromWide(std::wstring_view path)
+{
+    const std::string utf8 = wideToUtf8(path);
+    return std::u8string(utf8.begin(), utf8.end());
+}
+
 std::wstring quotePathForMessage(const std::filesystem::path& path, bool full) noexcept
 {
     try {
-        return L" \"" + (full ? path : path.filename()).wstring() + L'"';
+        return L" \"" + pathToWide(full ? path : path.filename()) + L'"';
     } catch (...) {
         return {};
     }

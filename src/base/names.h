@@ -15,6 +15,10 @@ std::string printableFileName(std::wstring_view name, std::span<const std::wstri
 /// The inverse of printableFileName.
 std::wstring decodePrintableName(std::string_view name);
 
+/// Paths hold UTF-8. The standard's own conversions would ask the host's locale instead.
+std::wstring pathToWide(const std::filesystem::path& path);
+std::filesystem::path pathFromWide(std::wstring_view path);
+
 /// " \"path\"", or only the path's last element in quotes; empty when the text can't be built.
 std::wstring quotePathForMessage(const std::filesystem::path& path, bool full) noexcept;
 
