@@ -1,12 +1,11 @@
 #pragma once
 
-#include <hdf5.h>
-
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "container/group_values.h"
 #include "container/type_key.h"
 
 namespace zel::container {
@@ -23,12 +22,12 @@ struct TypedChild
     std::string_view name;
 };
 
-/// A group of an open file, seen through the class that its TypeKey names. Nodes hold no values: these are
-/// read from the group whenever somebody asks.
+/// A group of an open file, seen through the class that its TypeKey names. The values in the group are its
+/// own to read and write (GroupValues); a node that was removed has none.
 ///
 /// The file owns every node until it closes, removed ones too, since hosts keep handles on them. A node is
 /// therefore passed around as a plain pointer, and a constant one guards its own object, not the file.
-class ZelBaseNode
+class ZelBaseNode : public GroupValues
 {
 public:
     ZelBaseNode() = default;
@@ -47,8 +46,6 @@ public:
     const std::string& name() const { return name_; }
     ZelFile* file() const { return file_; }
     ZelBaseNode* parent() const { return parent_; }
-    /// The open group; below 1 when the node was removed or never placed.
-    hid_t group() const { return group_; }
 
     /// The nearest node above this one that is a `Node`.
     template <class Node>
@@ -102,7 +99,6 @@ private:
     std::string name_;
     ZelFile* file_ = nullptr;
     ZelBaseNode* parent_ = nullptr;
-    hid_t group_ = -1;
     std::set<ZelBaseNode*, ByName> children_;
 };
 

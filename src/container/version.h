@@ -1,0 +1,21 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+
+namespace zel::container {
+
+/// The format version of a file, a representation or another part of one. Unset by default.
+struct Version
+{
+    int32_t major = -1;
+    int32_t minor = -1;
+    int32_t revision = -1;
+
+    auto operator<=>(const Version&) const = default;
+};
+
+/// What the library reads and writes in full.
+inline constexpr Version sdkRepresentationVersion{1, 9, 0};
+
+} // namespace zel::container
