@@ -1,0 +1,121 @@
+#include "base/image.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <new>
+#include <stdexcept>
+#include <type_traits>
+
+namespace zel::base {
+
+namespace {
+
+/// The float value of an integer of a fixed-point scale: the division is in double precision, so that the
+/// largest value gives exactly 1.
+template <class T>
+float normalized(T value)
+{
+    return static_cast<float>(std::max(value / static_cast<double>(std::numeric_limits<T>::max()), -1.0));
+}
+
+} // namespace
+
+uint64_t checkImageExtents(const ImageExtents& extents)
+{
+    const auto [width, height, depth, channels] = extents;
+    // Long one-dimensional tables are valid images: only extents that all are out of bounds are refused.
+    bool refused = width > 65536 && height > 65536 && depth > 65536 && channels > 1024;
+    uint64_t count = 0;
+    if (width && height && depth && channels)
+        refused = refused || __builtin_mul_overflow(width, height, &count) ||
+                  __builtin_mul_overflow(count, depth, &count) ||
+                  __builtin_mul_overflow(count, channels, &count);
+    if (refused)
+        throw std::runtime_error("Invalid size parameters");
+    return count;
+}
+
+template <class T>
+void Image<T>::setSize(const ImageExtents& extents)
+{
+    const uint64_t count = checkImageExtents(extents);
+    if (extents == extents_)
+        return;
+    data_.reset();
+    extents_ = {};
+    if (count == 0)
+        return;
+    // Large blocks come cleared from the system: no loop touches them before their first use.
+    data_.reset(static_cast<T*>(std::calloc(count, sizeof(T))));
+    if (!data_)
+        throw std::bad_alloc();
+    extents_ = extents;
+}
+
+template <class T>
+void Image<T>::setSizeAndCopy(const ImageExtents& extents, const T* source)
+{
+    setSize(extents);
+    if (data_ && source)
+        std::memmove(static_cast<void*>(data()), source, numValues() * sizeof(T));
+}
+
+template <class T>
+Image<float> Image<T>::toFloatImage([[maybe_unused]] uint32_t normalize) const
+{
+    if constexpr (std::is_same_v<T, float>)
+        return *this;
+    Image<float> result(extents_);
+    if (std::is_integral_v<T> && normalize == 1)
+        std::transform(data(), dataEnd(), result.data(), normalized<T>);
+    else
+        std::transform(data(), dataEnd(), result.data(), [](T value) { return static_cast<float>(value); });
+    return result;
+}
+
+template class Image<float>;
+template class Image<half>;
+template class Image<unsigned char>;
+template class Image<int>;
+
+template <class T>
+void copyImageChannels(Image<T>& destination, uint64_t destinationChannel, uint64_t sourceChannel,
+                       uint64_t count, const Image<T>& source)
+{
+    const auto holds = [count](const Image<T>& image, uint64_t first) {
+        return first <= image.channels() && count <= image.channels() - first;
+    };
+    if (!holds(destination, destinationChannel) || !holds(source, sourceChannel) ||
+        source.numPixels() < destination.numPixels())
+        throw std::invalid_argument("Channels to copy lie outside the images");
+
+    const uint64_t destinationStep = destination.channels();
+    const uint64_t sourceStep = source.channels();
+    const T* from = source.data() + sourceChannel;
+    T* to = destination.data() + destinationChannel;
+    for (uint64_t left = destination.numPixels(); left > 0; --left, from += sourceStep, to += destinationStep)
+        for (uint64_t channel = 0; channel < count; ++channel)
+            to[channel] = from[channel];
+}
+
+template void copyImageChannels(Image<float>&, uint64_t, uint64_t, uint64_t, const Image<float>&);
+template void copyImageChannels(Image<half>&, uint64_t, uint64_t, uint64_t, const Image<half>&);
+template void copyImageChannels(Image<unsigned char>&, uint64_t, uint64_t, uint64_t,
+                                const Image<unsigned char>&);
+template void copyImageChannels(Image<int>&, uint64_t, uint64_t, uint64_t, const Image<int>&);
+
+void flipImageVertically(Image<float>& image)
+{
+    const uint64_t rowSize = image.width() * image.channels();
+    for (uint64_t slice = 0; slice < image.depth(); ++slice) {
+        float* top = image.pixel(0, 0, slice);
+        float* bottom = top + image.height() * rowSize;
+        for (; top + rowSize < bottom; top += rowSize) {
+            bottom -= rowSize;
+            std::swap_ranges(top, top + rowSize, bottom);
+        }
+    }
+}
+
+} // namespace zel::base
