@@ -68,7 +68,7 @@ public:
     explicit SmartEnum(std::wstring_view name) : entry_(name.empty() ? nullptr : table().fromName(name)) {}
 
     static SmartEnum fromValue(int64_t value) { return SmartEnum(table().fromValue(value)); }
-    static SmartEnum valueFromName(std::wstring_view name) { return SmartEnum(table().fromName(name)); }
+    static SmartEnum valueFromName(std::wstring_view name) { return SmartEnum(name); }
 
     int32_t value() const { return entry_ ? entry_->value : count; }
     bool empty() const { return entry_ == nullptr; }
