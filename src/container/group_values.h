@@ -52,6 +52,8 @@ public:
     }
 
     hid_t group() const { return group_; }
+    /// Whether the file may be changed. When it may not, that is logged: whoever asks is about to write.
+    bool mayWrite() const;
 
     bool hasDataset(const std::string& name) const;
     /// In the bytes' order.

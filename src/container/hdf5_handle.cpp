@@ -1,7 +1,9 @@
 #include "container/hdf5_handle.h"
 
-#include <algorithm>
+#include <cstring>
 #include <stdexcept>
+
+#include "base/logging.h"
 
 namespace zel::container {
 
@@ -64,22 +66,53 @@ void requireHdf5(herr_t status)
         throw std::runtime_error("HDF5 call failed");
 }
 
+namespace {
+
+herr_t readObjectInfo(hid_t location, const std::string& name, hid_t linkAccess, ObjectInfo& result)
+{
+#if H5_VERSION_GE(1, 12, 0)
+    H5O_info2_t info;
+    const herr_t status = H5Oget_info_by_name3(location, name.c_str(), &info, H5O_INFO_BASIC, linkAccess);
+    const void* place = &info.token;
+    constexpr size_t size = sizeof info.token;
+#else
+    H5O_info_t info;
+    const herr_t status = H5Oget_info_by_name2(location, name.c_str(), &info, H5O_INFO_BASIC, linkAccess);
+    const void* place = &info.addr;
+    constexpr size_t size = sizeof info.addr;
+#endif
+    if (status >= 0) {
+        result.type = info.type;
+        result.id.file = info.fileno;
+        std::memcpy(result.id.place.data(), place, size);
+    }
+    return status;
+}
+
+} // namespace
+
 ObjectInfo objectInfo(hid_t location, const std::string& name, hid_t linkAccess)
 {
     ObjectInfo result;
-#if H5_VERSION_GE(1, 12, 0)
-    H5O_info2_t info;
-    requireHdf5(H5Oget_info_by_name3(location, name.c_str(), &info, H5O_INFO_BASIC, linkAccess));
-    std::copy_n(info.token.__data, result.id.place.size(), result.id.place.begin());
-#else
-    H5O_info_t info;
-    requireHdf5(H5Oget_info_by_name2(location, name.c_str(), &info, H5O_INFO_BASIC, linkAccess));
-    std::copy_n(reinterpret_cast<const unsigned char*>(&info.addr), sizeof info.addr,
-                result.id.place.begin());
-#endif
-    result.type = info.type;
-    result.id.file = info.fileno;
+    requireHdf5(readObjectInfo(location, name, linkAccess, result));
     return result;
+}
+
+std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t linkAccess)
+{
+    const QuietHdf5 quiet;
+    if (name.empty() || H5Lexists(group, name.c_str(), linkAccess) <= 0)
+        return {};
+    ObjectInfo result;
+    if (readObjectInfo(group, name, linkAccess, result) >= 0)
+        return result;
+    H5L_info_t link;
+    requireHdf5(H5Lget_info(group, name.c_str(), &link, linkAccess));
+    if (link.type == H5L_TYPE_HARD)
+        requireHdf5(-1);
+    if (link.type == H5L_TYPE_EXTERNAL)
+        ZEL_LOG(base::zelLogger, Warning, "Link \"" << name << "\" leads into another file and is skipped");
+    return {};
 }
 
 } // namespace zel::container

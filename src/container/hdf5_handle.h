@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -66,5 +67,8 @@ struct ObjectInfo
 /// Throws like requireHdf5 when `name` leads nowhere or its object can't be read. "." is `location` itself.
 /// `linkAccess` is FileSettings::linkAccess wherever `name` may be a link of an opened file.
 ObjectInfo objectInfo(hid_t location, const std::string& name, hid_t linkAccess = H5P_DEFAULT);
+/// The same, but nothing for an empty name, for a missing link, and for a link that leads nowhere or, which
+/// is logged, out of the file. Only an object that is there and can't be read throws.
+std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t linkAccess);
 
 } // namespace zel::container

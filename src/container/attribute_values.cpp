@@ -1,0 +1,83 @@
+#include "container/attribute_values.h"
+
+namespace zel::container {
+namespace {
+
+Hdf5Handle variableLengthText(H5T_cset_t charset)
+{
+    Hdf5Handle type(H5Tcopy(H5T_C_S1));
+    H5Tset_size(type, H5T_VARIABLE);
+    H5Tset_cset(type, charset);
+    return type;
+}
+
+/// Reads an attribute of one element. Any other would be read past the end of `value`.
+bool readOneValue(hid_t attribute, hid_t memoryType, void* value)
+{
+    const Hdf5Handle space(H5Aget_space(attribute));
+    return H5Sget_simple_extent_npoints(space) == 1 && H5Aread(attribute, memoryType, value) >= 0;
+}
+
+bool writeNewAttribute(hid_t object, const std::string& name, hid_t type, const void* value)
+{
+    const Hdf5Handle space(H5Screate(H5S_SCALAR));
+    const Hdf5Handle attribute(H5Acreate2(object, name.c_str(), type, space, H5P_DEFAULT, H5P_DEFAULT));
+    return attribute && H5Awrite(attribute, type, value) >= 0;
+}
+
+} // namespace
+
+bool hasAttribute(hid_t object, const std::string& name)
+{
+    const QuietHdf5 quiet;
+    return !name.empty() && H5Aexists(object, name.c_str()) > 0;
+}
+
+void removeAttribute(hid_t object, const std::string& name)
+{
+    const QuietHdf5 quiet;
+    if (hasAttribute(object, name))
+        H5Adelete(object, name.c_str());
+}
+
+bool readStringAttribute(hid_t object, const std::string& name, base::EncodedString& text)
+{
+    const QuietHdf5 quiet;
+    if (!hasAttribute(object, name))
+        return false;
+    const Hdf5Handle attribute(H5Aopen(object, name.c_str(), H5P_DEFAULT));
+    const Hdf5Handle type(H5Aget_type(attribute));
+    char* bytes = nullptr;
+    if (H5Tis_variable_str(type) <= 0 || !readOneValue(attribute, type, &bytes))
+        return false;
+    text = {bytes ? bytes : "", H5Tget_cset(type) == H5T_CSET_UTF8};
+    H5free_memory(bytes);
+    return true;
+}
+
+bool writeStringAttribute(hid_t object, const std::string& name, const base::EncodedString& text)
+{
+    const QuietHdf5 quiet;
+    const char* bytes = text.bytes.c_str();
+    return writeNewAttribute(object, name, variableLengthText(text.isUtf8 ? H5T_CSET_UTF8 : H5T_CSET_ASCII),
+                             &bytes);
+}
+
+std::optional<int32_t> readInt32Attribute(hid_t object, const std::string& name)
+{
+    const QuietHdf5 quiet;
+    if (!hasAttribute(object, name))
+        return {};
+    const Hdf5Handle attribute(H5Aopen(object, name.c_str(), H5P_DEFAULT));
+    int32_t value = 0;
+    return readOneValue(attribute, H5T_NATIVE_INT32, &value) ? std::optional(value) : std::nullopt;
+}
+
+bool writeInt32Attribute(hid_t object, const std::string& name, int32_t value)
+{
+    const QuietHdf5 quiet;
+    removeAttribute(object, name);
+    return writeNewAttribute(object, name, H5T_NATIVE_INT32, &value);
+}
+
+} // namespace zel::container

@@ -1,0 +1,67 @@
+#include "container/hdf5_handle.h"
+
+#include <gtest/gtest.h>
+
+#include "container/file_settings.h"
+#include "support/zel_file_builder.h"
+
+namespace zel::container {
+namespace {
+
+herr_t countErrors(hid_t, void* count)
+{
+    ++*static_cast<int*>(count);
+    return 0;
+}
+
+TEST(QuietHdf5, GivesTheHostItsErrorHandlerBack)
+{
+    int numErrors = 0;
+    H5E_auto2_t before;
+    void* dataBefore;
+    H5Eget_auto2(H5E_DEFAULT, &before, &dataBefore);
+    H5Eset_auto2(H5E_DEFAULT, countErrors, &numErrors);
+    {
+        const QuietHdf5 quiet;
+        EXPECT_THROW(objectInfo(H5I_INVALID_HID, "."), std::runtime_error);
+        EXPECT_EQ(numErrors, 0);
+    }
+    H5Gclose(H5I_INVALID_HID);
+    H5Eset_auto2(H5E_DEFAULT, before, dataBefore);
+    EXPECT_EQ(numErrors, 1);
+}
+
+TEST(FindObject, KeepsWithinTheFile)
+{
+    const test::TemporaryFolder folder;
+    test::ZelFileBuilder other;
+    const std::string otherPath = other.save(folder / "other.zel");
+
+    test::ZelFileBuilder file;
+    const auto group = file.group("group");
+    file.set("number", 1)
+        .hardLink("hard", group)
+        .softLink("soft", "/group")
+        .softLink("lost", "/nowhere")
+        .externalLink("external", otherPath, "/")
+        .softLink("behind", "/external");
+
+    const FileSettings settings(true, "");
+    const auto typeOf = [&](const std::string& name) {
+        const auto found = findObject(file.id(), name, settings.linkAccess);
+        return found ? found->type : H5O_TYPE_UNKNOWN;
+    };
+    EXPECT_EQ(typeOf("number"), H5O_TYPE_DATASET);
+    for (const char* name : {"group", "hard", "soft"}) {
+        EXPECT_EQ(typeOf(name), H5O_TYPE_GROUP) << name;
+        EXPECT_EQ(findObject(file.id(), name, settings.linkAccess)->id, objectInfo(group.id(), ".").id)
+            << name;
+    }
+    EXPECT_NE(objectInfo(file.id(), "number").id, objectInfo(group.id(), ".").id);
+    for (const char* name : {"", "missing", "lost", "external", "behind"})
+        EXPECT_EQ(typeOf(name), H5O_TYPE_UNKNOWN) << name;
+    EXPECT_TRUE(findObject(file.id(), "behind", H5P_DEFAULT)) << "the other file isn't there to be found";
+}
+
+} // namespace
+} // namespace zel::container
