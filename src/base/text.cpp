@@ -191,6 +191,12 @@ std::vector<std::wstring> decodeStringList(std::span<const std::string> texts, b
     return wide;
 }
 
+bool equalsIgnoringCase(std::string_view a, std::string_view b)
+{
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; };
+    return std::ranges::equal(a, b, {}, lower, lower);
+}
+
 std::string toDecimalString(uint64_t value)
 {
     return std::to_string(value);

@@ -53,6 +53,9 @@ struct EncodedString
 
 std::vector<std::wstring> decodeStringList(std::span<const std::string> texts, bool isUtf8);
 
+/// Folds the case of ASCII letters only, whatever the host's locale.
+bool equalsIgnoringCase(std::string_view a, std::string_view b);
+
 std::string toDecimalString(uint64_t value);
 std::string toDecimalString(int32_t value);
 

@@ -56,6 +56,10 @@ public:
     /// This transform, then `next`; null when the channel counts don't meet.
     virtual std::shared_ptr<const ColorTransform>
     concatenate(const std::shared_ptr<const class MatrixColorTransform>& next) const = 0;
+
+protected:
+    /// The number of pixels to convert. Throws when the strides are too small for the channels.
+    uint64_t checkStrides(const StridedRange<const float>& source, const StridedIterator& destination) const;
 };
 
 /// A pixel x, as a row vector, becomes x M: M has a row for each input channel and a column for each output
@@ -73,6 +77,12 @@ public:
     concatenate(const std::shared_ptr<const MatrixColorTransform>& next) const final
     {
         return matrixConcatenate(next);
+    }
+
+protected:
+    std::shared_ptr<const MatrixColorTransform> self() const
+    {
+        return std::static_pointer_cast<const MatrixColorTransform>(shared_from_this());
     }
 };
 
