@@ -83,6 +83,7 @@ herr_t readObjectInfo(hid_t location, const std::string& name, hid_t linkAccess,
 #endif
     if (status >= 0) {
         result.type = info.type;
+        result.numLinks = info.rc;
         result.id.file = info.fileno;
         std::memcpy(result.id.place.data(), place, size);
     }

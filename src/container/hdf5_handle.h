@@ -63,6 +63,7 @@ struct ObjectInfo
     };
     H5O_type_t type = H5O_TYPE_UNKNOWN;
     Id id;
+    unsigned numLinks = 0; ///< hard links that lead to the object
 };
 /// Throws like requireHdf5 when `name` leads nowhere or its object can't be read. "." is `location` itself.
 /// `linkAccess` is FileSettings::linkAccess wherever `name` may be a link of an opened file.

@@ -1,6 +1,8 @@
 #pragma once
 
-#include <set>
+#include <map>
+#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +13,10 @@
 namespace zel::container {
 
 class ZelFile;
+
+/// Links further down than this are skipped, which bounds every recursion over nodes. Real files need a
+/// tenth.
+inline constexpr int kMaxTreeDepth = 200;
 
 /// A child with a fixed role: its name, and the class without which it counts as absent.
 ///
@@ -27,6 +33,9 @@ struct TypedChild
 ///
 /// The file owns every node until it closes, removed ones too, since hosts keep handles on them. A node is
 /// therefore passed around as a plain pointer, and a constant one guards its own object, not the file.
+///
+/// Each link of the group that leads to a group of the same file is a child. Links that lead nowhere, into
+/// another file or back to a group above are none, so every walk down the tree ends.
 class ZelBaseNode : public GroupValues
 {
 public:
@@ -45,23 +54,36 @@ public:
 
     const std::string& name() const { return name_; }
     ZelFile* file() const { return file_; }
-    ZelBaseNode* parent() const { return parent_; }
-
+    /// Null for the root and for removed nodes. A group that several parents link to is one node in a file
+    /// opened whole, and the first of them that still holds it is its parent.
+    ZelBaseNode* parent() const { return holders_.empty() ? nullptr : holders_.front(); }
+    /// From the root on, each name behind a "/"; empty for the root and for removed nodes.
+    std::string getPath() const;
+    /// The node itself for `n` below 1, its parent for 1, and so on up; null above the root.
+    ZelBaseNode* getAncestor(int n);
+    bool isSelfOrAncestorOf(const ZelBaseNode* other) const;
     /// The nearest node above this one that is a `Node`.
     template <class Node>
     Node* findAncestor() const
     {
-        for (ZelBaseNode* node = parent_; node; node = node->parent_)
+        for (ZelBaseNode* node = parent(); node; node = node->parent())
             if (auto* found = dynamic_cast<Node*>(node))
                 return found;
         return nullptr;
     }
 
+    size_t getNumChildren() const;
+    bool hasChild(std::string_view name) const;
     /// The child of that name; in a file opened on demand it is made when first asked for.
     ZelBaseNode* getChild(std::string_view name) const;
-    /// Makes a child with a new group. A child that already has the name is replaced when `overwrite` is set;
-    /// otherwise the answer is null.
-    ZelBaseNode* createChild(std::string_view name, std::string_view typeKey, bool overwrite);
+    /// By position in the bytes' order of the names ("10" comes before "2"), or in the order in which the
+    /// children were created, where the group has recorded it.
+    std::string getChildName(size_t index, bool byCreationOrder = false) const;
+    ZelBaseNode* getChildByIndex(size_t index, bool byCreationOrder = false) const;
+    /// In the bytes' order; only those of the class with that key when one is given.
+    std::vector<std::string> listChildNames(std::string_view typeKey = {}) const;
+    /// Walks down from this node by names between separators; ".." steps up, "." stays.
+    ZelBaseNode* resolveRelativePath(std::string_view path);
 
     template <class Node>
     Node* getChild(std::string_view name) const
@@ -81,25 +103,45 @@ public:
         return dynamic_cast<Node*>(createChild(child.name, Node::staticTypeKey(), true));
     }
 
+    /// Makes a child with a new group; separators in the name become "_". A child that already has the name
+    /// is replaced when `overwrite` is set, otherwise the answer is null.
+    ZelBaseNode* createChild(std::string_view name, std::string_view typeKey, bool overwrite);
+    /// Whether there was such a child and it could be unlinked.
+    bool removeChild(std::string_view name);
+
 private:
     friend class ZelFile;
+    friend class TreeLoader;
 
-    struct ByName
+    /// A link of the group that leads to a child.
+    struct Member
     {
-        using is_transparent = void;
-        static std::string_view nameOf(const ZelBaseNode* node) { return node->name_; }
-        static std::string_view nameOf(std::string_view name) { return name; }
-        template <class A, class B>
-        bool operator()(const A& a, const B& b) const
-        {
-            return nameOf(a) < nameOf(b);
-        }
+        std::string name;
+        ObjectInfo group;
+        int64_t creationOrder;
     };
+    std::optional<ObjectInfo> findMember(const std::string& name, bool isHardLink = false) const;
+    std::vector<Member> listMembers(bool byCreationOrder) const;
+    const std::vector<std::string>& memberNames(bool byCreationOrder) const;
+    int depth() const;
+
+    ZelBaseNode* openMember(const std::string& name, const ObjectInfo::Id& id) const;
+    ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
+                       const ObjectInfo::Id& id) const;
+    void hold(ZelBaseNode& child) const;
+    void release(ZelBaseNode& child);
+
+    static std::string readTypeKey(hid_t group);
+    static bool writeTypeKey(hid_t group, std::string_view typeKey);
 
     std::string name_;
     ZelFile* file_ = nullptr;
-    ZelBaseNode* parent_ = nullptr;
-    std::set<ZelBaseNode*, ByName> children_;
+    ObjectInfo::Id id_;
+    std::vector<ZelBaseNode*> holders_;
+
+    // What has been asked for so far. It follows every change that this node makes to its group.
+    mutable std::map<std::string, ZelBaseNode*, std::less<>> children_;
+    mutable std::optional<std::vector<std::string>> memberNames_[2]; ///< by name, by creation
 };
 
 /// The base of nearly every class, and the class of groups with no or an unknown TypeKey.

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+
+#include "container/version.h"
+
+namespace zel::container {
+
+/// "1.9", or "1.9.0" with the revision.
+std::string versionToString(const Version& version, bool withRevision);
+
+/// A file or part without a version has 0.0.0 or less.
+inline bool isUnversioned(const Version& version)
+{
+    return version <= Version{0, 0, 0};
+}
+/// Below 0.6: a file that loads, but is refused afterwards.
+inline bool isFileVersionTooOld(const Version& version)
+{
+    return version.major < 1 && version.minor < 6;
+}
+
+/// Throws std::runtime_error for an unversioned file and for one from a later library. Files below 1.0 are
+/// logged.
+void judgeFileVersion(const Version& version);
+
+} // namespace zel::container

@@ -1,0 +1,115 @@
+#include "container/hdf5_file.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <stdexcept>
+#include <string>
+
+namespace zel::container {
+namespace {
+
+void checkHdf5Status(const char* operation, herr_t status)
+{
+    if (status < 0)
+        throw std::runtime_error("Error when performing operation: " + std::string(operation) + ": " +
+                                 std::to_string(status));
+}
+
+// HDF5 itself ends the process when it meets headers of another version.
+void requireHdf5Version()
+{
+    unsigned major = 0, minor = 0, release = 0;
+    H5get_libversion(&major, &minor, &release);
+    if (major != H5_VERS_MAJOR || minor != H5_VERS_MINOR || release != H5_VERS_RELEASE)
+        throw std::runtime_error("HDF5 " + std::to_string(major) + "." + std::to_string(minor) + "." +
+                                 std::to_string(release) + " is loaded in place of " H5_VERS_INFO);
+}
+
+Hdf5Handle makeFileAccess()
+{
+    requireHdf5Version();
+    Hdf5Handle access(H5Pcreate(H5P_FILE_ACCESS));
+    checkHdf5Status("Create file access property list", access ? 0 : -1);
+    checkHdf5Status("Set HDF5 library version bounds",
+                    H5Pset_libver_bounds(access, H5F_LIBVER_V18, H5F_LIBVER_V18));
+    checkHdf5Status("Set HDF5 close strategy", H5Pset_fclose_degree(access, H5F_CLOSE_STRONG));
+    return access;
+}
+
+Hdf5Handle requireOpened(hid_t id)
+{
+    Hdf5Handle file(id);
+    if (!file)
+        throw std::runtime_error("File could not be opened");
+    return file;
+}
+
+// HDF5 would copy an image into the access list, from there into further lists and at last into the file. The
+// lists get the caller's own memory instead, since they don't outlive the call.
+
+bool isForFile(H5FD_file_image_op_t operation)
+{
+    return operation == H5FD_FILE_IMAGE_OP_FILE_OPEN || operation == H5FD_FILE_IMAGE_OP_FILE_RESIZE ||
+           operation == H5FD_FILE_IMAGE_OP_FILE_CLOSE;
+}
+
+void* allocateImage(size_t size, H5FD_file_image_op_t operation, void* callersImage)
+{
+    return isForFile(operation) ? std::malloc(size) : callersImage;
+}
+
+void* copyImage(void* to, const void* from, size_t size, H5FD_file_image_op_t operation, void*)
+{
+    return isForFile(operation) ? std::memcpy(to, from, size) : to;
+}
+
+void* resizeImage(void* image, size_t size, H5FD_file_image_op_t, void*)
+{
+    return std::realloc(image, size);
+}
+
+herr_t freeImage(void* image, H5FD_file_image_op_t operation, void*)
+{
+    if (isForFile(operation))
+        std::free(image);
+    return 0;
+}
+
+} // namespace
+
+Hdf5Handle createHdf5File(const std::filesystem::path& path)
+{
+    const QuietHdf5 quiet;
+    const Hdf5Handle access = makeFileAccess();
+    return requireOpened(H5Fcreate(path.string().c_str(), H5F_ACC_EXCL, H5P_DEFAULT, access));
+}
+
+Hdf5Handle openHdf5File(const std::filesystem::path& path, bool readOnly)
+{
+    const QuietHdf5 quiet;
+    const Hdf5Handle access = makeFileAccess();
+    return requireOpened(H5Fopen(path.string().c_str(), readOnly ? H5F_ACC_RDONLY : H5F_ACC_RDWR, access));
+}
+
+Hdf5Handle openHdf5Image(const void* image, size_t size)
+{
+    constexpr size_t increment = 1 << 20;
+    void* const callersImage = const_cast<void*>(image); // only read, as isForFile tells
+    H5FD_file_image_callbacks_t memory = {
+        allocateImage,           copyImage,   resizeImage, freeImage, [](void* data) { return data; },
+        [](void*) { return 0; }, callersImage};
+
+    const QuietHdf5 quiet;
+    const Hdf5Handle access = makeFileAccess();
+    checkHdf5Status("Set HDF5 to use CORE driver", H5Pset_fapl_core(access, increment, false));
+    checkHdf5Status("Set HDF5 memory buffer", H5Pset_file_image_callbacks(access, &memory));
+    checkHdf5Status("Set HDF5 memory buffer", H5Pset_file_image(access, callersImage, size));
+
+    // HDF5 tells open images apart by their names, and refuses one whose name exists on disk.
+    static std::atomic<uint64_t> number{0};
+    const std::string name = "/dev/null/file_image_" + std::to_string(++number);
+    return requireOpened(H5Fopen(name.c_str(), H5F_ACC_RDONLY, access));
+}
+
+} // namespace zel::container

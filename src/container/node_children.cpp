@@ -1,0 +1,218 @@
+// How the links of a node's group become its children, and how they are made and removed.
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "base/logging.h"
+#include "container/attribute_values.h"
+#include "container/node.h"
+#include "container/node_registry.h"
+#include "container/zel_file.h"
+
+namespace zel::container {
+namespace {
+
+struct Link
+{
+    std::string name;
+    H5L_type_t type;
+    int64_t creationOrder;
+};
+
+/// The links of a group in the bytes' order of their names.
+std::vector<Link> listLinks(hid_t group)
+{
+    std::vector<Link> links;
+    // An exception may not cross HDF5, which would keep its lock.
+    const auto add = [](hid_t, const char* name, const H5L_info_t* info, void* links) noexcept -> herr_t {
+        try {
+            static_cast<std::vector<Link>*>(links)->push_back({name, info->type, info->corder});
+            return 0;
+        } catch (...) {
+            return -1;
+        }
+    };
+    requireHdf5(H5Literate(group, H5_INDEX_NAME, H5_ITER_INC, nullptr, add, &links));
+    return links;
+}
+
+bool recordsCreationOrder(hid_t group)
+{
+    unsigned recorded = 0;
+    const Hdf5Handle settings(H5Gget_create_plist(group));
+    return H5Pget_link_creation_order(settings, &recorded) >= 0 &&
+           recorded == (H5P_CRT_ORDER_TRACKED | H5P_CRT_ORDER_INDEXED);
+}
+
+// HDF5 would take other names for paths, and "." for the group itself.
+bool isChildName(std::string_view name)
+{
+    return !name.empty() && name != "." && name.find_first_of("/\\") == name.npos;
+}
+
+std::string toChildName(std::string_view text)
+{
+    std::string name(text);
+    std::replace_if(
+        name.begin(), name.end(), [](char c) { return c == '/' || c == '\\'; }, '_');
+    return name;
+}
+
+} // namespace
+
+std::string ZelBaseNode::readTypeKey(hid_t group)
+{
+    base::EncodedString text;
+    try {
+        return container::readStringAttribute(group, "zel.type", text) ? text.toAscii() : std::string();
+    } catch (const std::range_error&) { // no valid UTF-8
+        return {};
+    }
+}
+
+bool ZelBaseNode::writeTypeKey(hid_t group, std::string_view typeKey)
+{
+    return container::writeStringAttribute(group, "zel.type", {std::string(typeKey)});
+}
+
+int ZelBaseNode::depth() const
+{
+    int depth = 0;
+    for (const ZelBaseNode* node = parent(); node; node = node->parent())
+        ++depth;
+    return depth;
+}
+
+std::optional<ObjectInfo> ZelBaseNode::findMember(const std::string& name, bool isHardLink) const
+{
+    if (!isChildName(name) || !group_)
+        return {};
+    const auto skip = [&](const char* reason) {
+        ZEL_LOG(base::zelLogger, Warning, "\"" << getPath() << "/" << name << "\" is skipped: " << reason);
+        return std::nullopt;
+    };
+    std::optional<ObjectInfo> object;
+    try {
+        object = isHardLink ? objectInfo(group_, name) : findObject(group_, name, settings_->linkAccess);
+    } catch (const std::runtime_error&) {
+        return skip("it can't be read");
+    }
+    if (!object || object->type != H5O_TYPE_GROUP)
+        return {};
+    for (const ZelBaseNode* node = this; node; node = node->parent())
+        if (node->id_ == object->id)
+            return skip("it leads back to a group above it");
+    return depth() < kMaxTreeDepth ? object : skip("it is nested too deeply");
+}
+
+std::vector<ZelBaseNode::Member> ZelBaseNode::listMembers(bool byCreationOrder) const
+{
+    std::vector<Member> members;
+    if (!group_)
+        return members;
+    const QuietHdf5 quiet;
+    for (Link& link : listLinks(group_))
+        if (const auto group = findMember(link.name, link.type == H5L_TYPE_HARD))
+            members.push_back({std::move(link.name), *group, link.creationOrder});
+    if (byCreationOrder && members.size() > 1 && recordsCreationOrder(group_))
+        std::sort(members.begin(), members.end(),
+                  [](const Member& a, const Member& b) { return a.creationOrder < b.creationOrder; });
+    return members;
+}
+
+const std::vector<std::string>& ZelBaseNode::memberNames(bool byCreationOrder) const
+{
+    auto& names = memberNames_[byCreationOrder];
+    if (!names) {
+        std::vector<std::string> listed;
+        for (Member& member : listMembers(byCreationOrder))
+            listed.push_back(std::move(member.name));
+        names = std::move(listed);
+    }
+    return *names;
+}
+
+ZelBaseNode* ZelBaseNode::openMember(const std::string& name, const ObjectInfo::Id& id) const
+{
+    const QuietHdf5 quiet;
+    Hdf5Handle group(H5Oopen(group_, name.c_str(), settings_->linkAccess));
+    if (!group)
+        return nullptr;
+    auto node = createRegisteredNode(resolveChildTypeKey(*this, readTypeKey(group)));
+    return adopt(std::move(node), name, std::move(group), id);
+}
+
+ZelBaseNode* ZelBaseNode::adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
+                                const ObjectInfo::Id& id) const
+{
+    node->name_ = name;
+    node->file_ = file_;
+    node->settings_ = settings_;
+    node->group_ = std::move(group);
+    node->id_ = id;
+    hold(*node);
+    return file_->keep(std::move(node));
+}
+
+void ZelBaseNode::hold(ZelBaseNode& child) const
+{
+    if (children_.try_emplace(child.name_, &child).second)
+        child.holders_.push_back(const_cast<ZelBaseNode*>(this)); // a child may change its parent's group
+}
+
+void ZelBaseNode::release(ZelBaseNode& child)
+{
+    std::erase(child.holders_, this);
+    if (!child.holders_.empty())
+        return;
+    // HDF5 frees the space of what was unlinked only when nobody has it open.
+    child.group_.close();
+    for (auto& names : child.memberNames_)
+        names.reset();
+    for (const auto& [name, grandchild] : std::exchange(child.children_, {}))
+        child.release(*grandchild);
+}
+
+ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::string_view typeKey,
+                                      bool overwrite)
+{
+    if (!mayWrite())
+        return nullptr;
+    auto node = createRegisteredNode(typeKey);
+    const std::string name = toChildName(requestedName);
+    if (!node || !isChildName(name) || depth() >= kMaxTreeDepth || (!overwrite && hasChild(name)))
+        return nullptr;
+
+    // The new group is complete before the old one goes.
+    const QuietHdf5 quiet;
+    Hdf5Handle group(H5Gcreate_anon(group_, settings_->groupCreation, H5P_DEFAULT));
+    requireHdf5(writeTypeKey(group, typeKey) ? 0 : -1);
+    const auto id = objectInfo(group, ".").id;
+    if (hasChild(name))
+        removeChild(name);
+    requireHdf5(H5Olink(group, group_, name.c_str(), H5P_DEFAULT, H5P_DEFAULT));
+
+    if (auto& names = memberNames_[false])
+        names->insert(std::lower_bound(names->begin(), names->end(), name), name);
+    memberNames_[true].reset();
+    return adopt(std::move(node), name, std::move(group), id);
+}
+
+bool ZelBaseNode::removeChild(std::string_view childName)
+{
+    const std::string name(childName);
+    if (!mayWrite() || !hasChild(name))
+        return false;
+    const QuietHdf5 quiet;
+    if (H5Ldelete(group_, name.c_str(), H5P_DEFAULT) < 0)
+        return false;
+
+    if (auto& names = memberNames_[false])
+        names->erase(std::lower_bound(names->begin(), names->end(), name));
+    memberNames_[true].reset();
+    if (const auto child = children_.extract(name))
+        release(*child.mapped());
+    return true;
+}
+
+} // namespace zel::container

@@ -1,0 +1,159 @@
+#include "container/zel_file.h"
+
+#include <array>
+#include <stdexcept>
+
+#include "base/logging.h"
+#include "base/names.h"
+#include "container/attribute_values.h"
+#include "container/format_version.h"
+#include "container/hdf5_file.h"
+#include "container/tree_loader.h"
+
+namespace zel::container {
+namespace {
+
+using base::quotePathForMessage;
+
+constexpr const char* kVersionAttributes[] = {"zel.version.major", "zel.version.minor",
+                                              "zel.version.revision"};
+
+std::string rootNameFor(const std::filesystem::path& path)
+{
+    // Both would mean something else in a node's path.
+    constexpr std::wstring_view escaped[] = {L"$(", L"."};
+    try {
+        return "root (" + base::printableFileName(base::pathToWide(path.stem()), escaped) + ")";
+    } catch (const std::exception&) {
+        return "root";
+    }
+}
+
+} // namespace
+
+ZelFile::ZelFile(const std::filesystem::path& path, bool readOnly, bool onDemand) : onDemand_(onDemand)
+{
+    ZEL_LOG(base::zelLogger, Info, "Opening Zel file" << quotePathForMessage(path, false));
+    try {
+        lock_ = acquireFileLock(path, readOnly);
+        const bool isNew = !std::filesystem::exists(path);
+        if (isNew && readOnly)
+            throw std::runtime_error("Tried to create new read-only file.");
+        settings_ = std::make_unique<FileSettings>(readOnly, path);
+        open(isNew ? createHdf5File(path) : openHdf5File(path, readOnly), rootNameFor(path), isNew);
+        path_ = path;
+    } catch (const std::exception& failure) {
+        close();
+        ZEL_LOG(base::zelLogger, Error,
+                "Zel file" << quotePathForMessage(path, true) << ": " << failure.what());
+    }
+}
+
+ZelFile::ZelFile(const void* data, size_t size, bool onDemand) : onDemand_(onDemand)
+{
+    try {
+        settings_ = std::make_unique<FileSettings>(true, std::filesystem::path());
+        open(openHdf5Image(data, size), "root", false);
+    } catch (const std::exception& failure) {
+        close();
+        ZEL_LOG(base::zelLogger, Error, "In memory Zel file failed: " << failure.what());
+    }
+}
+
+ZelFile::~ZelFile()
+{
+    try {
+        ZEL_LOG(base::zelLogger, Info, "Closing Zel file" << quotePathForMessage(path_, false));
+    } catch (...) { // the host's callback may throw, and the file closes all the same
+    }
+    close();
+}
+
+void ZelFile::open(Hdf5Handle file, const std::string& rootName, bool isNew)
+{
+    const QuietHdf5 quiet;
+    hdf5File_ = std::move(file);
+    auto root = std::make_unique<ZelRegularNode>();
+    root_ = root.get();
+    root_->name_ = rootName;
+    root_->file_ = this;
+    root_->settings_ = settings_.get();
+    root_->group_ = Hdf5Handle(H5Gopen2(hdf5File_, "/", H5P_DEFAULT));
+    root_->id_ = objectInfo(root_->group_, ".").id;
+    keep(std::move(root));
+
+    const Version version = readVersion();
+    H5G_info_t content;
+    requireHdf5(H5Gget_info(root_->group_, &content));
+    if (isNew || (isUnversioned(version) && !isReadOnly() && content.nlinks == 0))
+        writeVersion({1, 0, 0});
+    else
+        judgeFileVersion(version);
+    if (!onDemand_)
+        TreeLoader().loadNodeTree(*root_);
+}
+
+void ZelFile::close()
+{
+    for (const auto& [path, entry] : colorSpecs_)
+        detach(*entry);
+    colorSpecs_.clear();
+    root_ = nullptr;
+    nodes_.clear();
+    hdf5File_.close();
+    lock_ = {};
+}
+
+ZelBaseNode* ZelFile::keep(std::unique_ptr<ZelBaseNode> node)
+{
+    return nodes_.emplace_back(std::move(node)).get();
+}
+
+bool ZelFile::isUsable() const
+{
+    return root_ && !isFileVersionTooOld(readVersion());
+}
+
+Version ZelFile::readVersion() const
+{
+    const auto read = [&](const char* name) { return readInt32Attribute(root_->group(), name).value_or(0); };
+    return {read(kVersionAttributes[0]), read(kVersionAttributes[1]), read(kVersionAttributes[2])};
+}
+
+void ZelFile::writeVersion(const Version& version)
+{
+    if (!root_->mayWrite())
+        return;
+    const int32_t numbers[] = {version.major, version.minor, version.revision};
+    for (size_t i = 0; i < std::size(numbers); ++i)
+        if (!writeInt32Attribute(root_->group(), kVersionAttributes[i], numbers[i]))
+            throw std::runtime_error("The version could not be written");
+}
+
+std::shared_ptr<ZelFile::ColorSpecCacheEntry> ZelFile::findColorSpecCacheEntry(const std::string& path) const
+{
+    const auto found = colorSpecs_.find(path);
+    return found == colorSpecs_.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<ZelFile::ColorSpecCacheEntry>
+ZelFile::getColorSpecCacheEntry(const std::string& path, std::shared_ptr<ColorSpecCacheEntry> entry)
+{
+    auto& kept = colorSpecs_[path];
+    if (kept)
+        detach(*kept);
+    kept = std::move(entry);
+    kept->cacheFile = this;
+    kept->cachePath = path;
+    return kept;
+}
+
+void ZelFile::detach(ColorSpecCacheEntry& entry) const
+{
+    if (entry.cacheFile != this)
+        return;
+    entry.cacheFile = nullptr;
+    entry.cachePath.clear();
+}
+
+} // namespace zel::container

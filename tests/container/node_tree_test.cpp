@@ -1,0 +1,110 @@
+#include <gtest/gtest.h>
+
+#include "container/zel_file.h"
+#include "support/captured_log.h"
+#include "support/temporary_folder.h"
+#include "support/zel_file_builder.h"
+
+namespace zel::container {
+namespace {
+
+using test::CapturedLog;
+using test::GroupBuilder;
+using test::ZelFileBuilder;
+
+using Names = std::vector<std::string>;
+
+/// Whole and on-demand trees answer alike.
+class NodeTree : public testing::TestWithParam<bool>
+{
+protected:
+    bool onDemand() const { return GetParam(); }
+
+    ZelRegularNode& open(const ZelFileBuilder& builder)
+    {
+        const auto image = builder.image();
+        file_.emplace(image.data(), image.size(), onDemand());
+        return *file_->root();
+    }
+    ZelRegularNode& openWritable(const ZelFileBuilder& builder)
+    {
+        file_.emplace(builder.save(folder_ / "file.zel"), false, onDemand());
+        return *file_->root();
+    }
+
+    test::TemporaryFolder folder_;
+    std::optional<ZelFile> file_;
+};
+INSTANTIATE_TEST_SUITE_P(, NodeTree, testing::Bool(),
+                         [](const auto& info) { return info.param ? "OnDemand" : "Whole"; });
+
+TEST_P(NodeTree, ChildrenAreTheMemberGroupsByNameOrByCreation)
+{
+    ZelFileBuilder builder;
+    const GroupBuilder list = builder.group("list");
+    for (const char* name : {"2", "10", "B", "a", "1"})
+        list.group(name).group("inner");
+    list.set("15", 1.0f).set("C", "text");
+
+    const ZelBaseNode& node = *open(builder).getChild("list");
+    EXPECT_EQ(node.getNumChildren(), 5);
+    EXPECT_EQ(node.listChildNames(), (Names{"1", "10", "2", "B", "a"}));
+    Names byName, byCreation;
+    for (size_t i = 0; i < 6; ++i) {
+        byName.push_back(node.getChildName(i));
+        byCreation.push_back(node.getChildName(i, true));
+    }
+    EXPECT_EQ(byName, (Names{"1", "10", "2", "B", "a", ""}));
+    EXPECT_EQ(byCreation, (Names{"2", "10", "B", "a", "1", ""}));
+    EXPECT_EQ(node.getChildByIndex(3), node.getChild("B"));
+    EXPECT_EQ(node.getChildByIndex(5), nullptr);
+    EXPECT_EQ(node.getChild("C"), nullptr) << "a dataset is no child";
+    EXPECT_EQ(node.getChild("b"), nullptr);
+    EXPECT_FALSE(node.hasChild("C"));
+    EXPECT_TRUE(node.hasChild("B"));
+}
+
+TEST_P(NodeTree, PathsLeadUpAndDown)
+{
+    ZelFileBuilder builder;
+    builder.group("x/y/z");
+    builder.group("x/w");
+    ZelRegularNode& root = open(builder);
+    ZelBaseNode* x = root.getChild("x");
+    ZelBaseNode* y = x->getChild("y");
+
+    const struct
+    {
+        ZelBaseNode* start;
+        const char* path;
+        ZelBaseNode* end;
+    } cases[] = {
+        {&root, "", &root},
+        {&root, "/x//y/", y},
+        {&root, "x\\y", y},
+        {y, "../w", x->getChild("w")},
+        {x, "y/..", x},
+        {x, "./y/.", y},
+        {&root, "..", nullptr},
+        {&root, "/", nullptr},
+        {&root, "x/missing/y", nullptr},
+    };
+    for (const auto& [start, path, end] : cases)
+        EXPECT_EQ(start->resolveRelativePath(path), end) << path;
+
+    EXPECT_EQ(y->getPath(), "/x/y");
+    EXPECT_EQ(root.getPath(), "");
+    EXPECT_EQ(y->getAncestor(0), y);
+    EXPECT_EQ(y->getAncestor(2), &root);
+    EXPECT_EQ(y->getAncestor(3), nullptr);
+    EXPECT_TRUE(x->isSelfOrAncestorOf(y));
+    EXPECT_FALSE(y->isSelfOrAncestorOf(x));
+
+    // HDF5 would follow these.
+    EXPECT_EQ(root.getChild("x/y"), nullptr);
+    EXPECT_EQ(x->getChild("."), nullptr);
+    EXPECT_EQ(x->getChild("/"), nullptr);
+}
+
+} // namespace
+} // namespace zel::container
