@@ -10,11 +10,16 @@ namespace {
 
 std::atomic<uint32_t>& numThreads()
 {
-    static std::atomic<uint32_t> value{std::max(1u, std::thread::hardware_concurrency())};
+    static std::atomic<uint32_t> value{hardwareConcurrency().numThreads};
     return value;
 }
 
 } // namespace
+
+ConcurrencySettings hardwareConcurrency()
+{
+    return {std::max(1u, std::thread::hardware_concurrency())};
+}
 
 ConcurrencySettings getConcurrencySettings()
 {

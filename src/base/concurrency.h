@@ -10,6 +10,8 @@ struct ConcurrencySettings
     uint32_t numThreads;
 };
 
+/// As many as the machine has threads.
+ConcurrencySettings hardwareConcurrency();
 /// A copy of the process-wide settings: at first the machine's number of threads.
 ConcurrencySettings getConcurrencySettings();
 /// 0 counts as 1.

@@ -30,4 +30,11 @@ public:
     virtual ConcurrencySettings getConcurrency() const = 0;
 };
 
+/// A listener that several tasks of a job report to at once, each by what it has added.
+class IncrementableProgressListener : public virtual ProgressListener
+{
+public:
+    virtual void increment(double delta) = 0;
+};
+
 } // namespace zel::base
