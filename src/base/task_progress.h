@@ -1,6 +1,6 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <utility>
 
 #include "base/progress_proxies.h"
@@ -68,14 +68,16 @@ public:
     template <class... Arguments>
     explicit ProxyProgress(typename Proxy::Parent* parent, Arguments&&... arguments)
     {
-        if (parent)
-            Base::operator=(Base(&proxy_.emplace(*parent, std::forward<Arguments>(arguments)...)));
+        if (!parent)
+            return;
+        proxy_ = std::make_unique<Proxy>(*parent, std::forward<Arguments>(arguments)...);
+        Base::operator=(Base(proxy_.get()));
     }
     ProxyProgress(const ProxyProgress&) = delete;
     ProxyProgress& operator=(const ProxyProgress&) = delete;
 
 private:
-    std::optional<Proxy> proxy_;
+    std::unique_ptr<Proxy> proxy_;
 };
 
 /// A step of a job: (listener, start, end, statusPrefix, logPrefix).

@@ -3,6 +3,7 @@
 #include "base/enumerations.h"
 #include "base/logging.h"
 #include "base/model_enumerations.h"
+#include "base/random_engines.h"
 #include "container/dataset_types.h"
 
 namespace zel::interface {
@@ -16,7 +17,8 @@ void buildVocabularies()
 }
 
 // What the whole process shares is built while the library loads: no call pays for it, and no two threads
-// meet while building it.
+// meet while building it. All of it is listed here, since objects that register themselves vanish from static
+// libraries when nothing refers to them.
 [[maybe_unused]] const bool isStarted = [] {
     // Hosts close files from their static destructors. HDF5 shuts down after these only if it was opened
     // before the host made its first static object.
@@ -31,6 +33,9 @@ void buildVocabularies()
                       TransmissionModelType, TransmissionModelVariant, PhaseFunctionType,
                       BtfRepresentationVariant>();
     buildVocabularies<container::DatasetDataType>();
+
+    sampleSourceEngine();
+    apertureEngine();
     return true;
 }();
 

@@ -3,3 +3,4 @@
 // The whole interface of the library.
 #include <zel/decoding/concurrency.h>
 #include <zel/decoding/logging.h>
+#include <zel/decoding/progress.h>
