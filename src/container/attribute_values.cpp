@@ -1,15 +1,9 @@
 #include "container/attribute_values.h"
 
+#include "container/stored_text.h"
+
 namespace zel::container {
 namespace {
-
-Hdf5Handle variableLengthText(H5T_cset_t charset)
-{
-    Hdf5Handle type(H5Tcopy(H5T_C_S1));
-    H5Tset_size(type, H5T_VARIABLE);
-    H5Tset_cset(type, charset);
-    return type;
-}
 
 /// Reads an attribute of one element. Any other would be read past the end of `value`.
 bool readOneValue(hid_t attribute, hid_t memoryType, void* value)
@@ -50,7 +44,8 @@ bool readStringAttribute(hid_t object, const std::string& name, base::EncodedStr
     char* bytes = nullptr;
     if (H5Tis_variable_str(type) <= 0 || !readOneValue(attribute, type, &bytes))
         return false;
-    text = {bytes ? bytes : "", H5Tget_cset(type) == H5T_CSET_UTF8};
+    text.bytes = bytes ? bytes : "";
+    text.isUtf8 = isStoredUtf8(type, text.bytes);
     H5free_memory(bytes);
     return true;
 }
@@ -59,8 +54,7 @@ bool writeStringAttribute(hid_t object, const std::string& name, const base::Enc
 {
     const QuietHdf5 quiet;
     const char* bytes = text.bytes.c_str();
-    return writeNewAttribute(object, name, variableLengthText(text.isUtf8 ? H5T_CSET_UTF8 : H5T_CSET_ASCII),
-                             &bytes);
+    return writeNewAttribute(object, name, textType(H5T_VARIABLE, text.isUtf8), &bytes);
 }
 
 std::optional<int32_t> readInt32Attribute(hid_t object, const std::string& name)

@@ -131,7 +131,7 @@ public:
 
     /// Tags the dataset, or removes its tag for an empty `type`.
     bool setDatasetDataType(const std::string& name, DatasetDataType type);
-    void clearDatasetDataType(const std::string& name);
+    void clearDatasetDataType(const std::string& name) { setDatasetDataType(name, {}); }
     /// Marks a node's small parameters, as their other readers expect it.
     bool writeDatasetFlags(const std::string& name);
 
@@ -140,8 +140,16 @@ public:
     bool writeStringAttribute(const std::string& name, const base::EncodedString& text);
 
 protected:
+    /// The second step of writing a dataset of a logical type.
+    bool tagWritten(bool written, const std::string& name, DatasetDataType type);
+
     Hdf5Handle group_;
     const FileSettings* settings_ = nullptr;
+
+private:
+    bool mayWrite(const std::string& name, uint64_t numBytes) const;
+    /// Writes a new dataset aside and then puts it in the place of the old one.
+    bool replaceDataset(const std::string& name, hid_t type, hid_t space, hid_t creation, const void* values);
 };
 
 } // namespace zel::container

@@ -1,0 +1,269 @@
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <functional>
+#include <limits>
+#include <numeric>
+#include <stdexcept>
+
+#include "container/group_values.h"
+#include "container/open_dataset.h"
+
+namespace zel::container {
+namespace {
+
+bool holds(const OpenDataset& dataset, uint64_t count)
+{
+    return dataset && dataset.numElements() == count;
+}
+
+bool readAll(const OpenDataset& dataset, hid_t memoryType, void* values)
+{
+    return dataset.numElements() == 0 ||
+           H5Dread(dataset.id(), memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0;
+}
+
+/// Turns the halves that fill the second half of `values` into floats. A block of floats never reaches halves
+/// that are still to be read.
+void widenInPlace(float* values, uint64_t count)
+{
+    std::array<base::half, 256> block;
+    for (uint64_t done = 0; done < count; done += block.size()) {
+        const uint64_t size = std::min<uint64_t>(block.size(), count - done);
+        const auto* halves = reinterpret_cast<const std::byte*>(values) + (count + done) * sizeof(base::half);
+        std::memcpy(block.data(), halves, size * sizeof(base::half));
+        std::copy_n(block.begin(), size, values + done);
+    }
+}
+
+/// Infinity and NaN become what HDF5 makes of them in float data.
+int32_t truncate(base::half value)
+{
+    constexpr auto kLimits = std::numeric_limits<int32_t>();
+    if (value.isInfinity())
+        return value.isNegative() ? kLimits.min() : kLimits.max();
+    return value.isNan() ? 0 : static_cast<int32_t>(value);
+}
+
+/// A column of `count` values of the native number `type`; none when that isn't a number.
+template <size_t... i>
+std::optional<TableColumn> makeColumn(hid_t type, uint64_t count, std::index_sequence<i...>)
+{
+    const hid_t types[] = {H5T_NATIVE_FLOAT,  H5T_NATIVE_DOUBLE, H5T_NATIVE_SCHAR, H5T_NATIVE_SHORT,
+                           H5T_NATIVE_INT,    H5T_NATIVE_LONG,   H5T_NATIVE_LLONG, H5T_NATIVE_UCHAR,
+                           H5T_NATIVE_USHORT, H5T_NATIVE_UINT,   H5T_NATIVE_ULONG, H5T_NATIVE_ULLONG};
+    static_assert(std::size(types) == sizeof...(i));
+    std::optional<TableColumn> column;
+    ((H5Tequal(type, types[i]) > 0 && (column.emplace(std::in_place_index<i>, count), true)) || ...);
+    return column;
+}
+
+std::string memberName(hid_t compoundType, int index)
+{
+    char* text = H5Tget_member_name(compoundType, index);
+    std::string name(text ? text : "");
+    H5free_memory(text);
+    return name;
+}
+
+} // namespace
+
+bool GroupValues::hasDataset(const std::string& name) const
+{
+    const auto object = settings_ ? findObject(group_, name, settings_->linkAccess) : std::nullopt;
+    return object && object->type == H5O_TYPE_DATASET;
+}
+
+std::vector<std::string> GroupValues::listDatasetNames() const
+{
+    std::vector<std::string> names;
+    const auto append = [](hid_t, const char* name, const H5L_info_t*, void* names) -> herr_t {
+        static_cast<std::vector<std::string>*>(names)->emplace_back(name);
+        return 0;
+    };
+    const QuietHdf5 quiet;
+    requireHdf5(H5Literate(group_, H5_INDEX_NAME, H5_ITER_INC, nullptr, append, &names));
+    std::erase_if(names, [this](const std::string& name) { return !hasDataset(name); });
+    return names;
+}
+
+uint64_t GroupValues::getDatasetNumElements(const std::string& name) const
+{
+    return OpenDataset(group_, name, settings_).numElements();
+}
+
+int GroupValues::getDatasetRank(const std::string& name) const
+{
+    const OpenDataset dataset(group_, name, settings_);
+    return dataset.extents().empty() ? dataset.numElements() == 1
+                                     : static_cast<int>(dataset.extents().size());
+}
+
+bool GroupValues::getDatasetExtents(const std::string& name, std::span<uint64_t> extents) const
+{
+    const OpenDataset dataset(group_, name, settings_);
+    if (!dataset || extents.empty())
+        return false;
+    const std::vector<hsize_t> stored =
+        dataset.extents().empty() ? std::vector<hsize_t>{1} : dataset.extents();
+    if (stored.size() != extents.size())
+        return false;
+    std::copy(stored.begin(), stored.end(), extents.begin());
+    return true;
+}
+
+DatasetScalarType GroupValues::getDatasetScalarType(const std::string& name, bool allowHalf,
+                                                    bool* isUtf8) const
+{
+    const OpenDataset dataset(group_, name, settings_);
+    const H5T_class_t type = dataset ? H5Tget_class(dataset.type()) : H5T_NO_CLASS;
+    if (isUtf8)
+        *isUtf8 = type == H5T_STRING && H5Tget_cset(dataset.type()) == H5T_CSET_UTF8;
+    switch (type) {
+    case H5T_INTEGER:
+        if (dataset.dataType() == DatasetDataType::Boolean)
+            return DatasetScalarType::Boolean;
+        [[fallthrough]];
+    case H5T_FLOAT:
+        if (allowHalf && dataset.dataType() == DatasetDataType::Half)
+            return DatasetScalarType::Half;
+        return type == H5T_FLOAT ? DatasetScalarType::Float : DatasetScalarType::Integer;
+    case H5T_STRING:
+        return DatasetScalarType::String;
+    case H5T_COMPOUND:
+        return DatasetScalarType::Compound;
+    default:
+        if (dataset)
+            throw std::runtime_error("Unknown scalar type");
+        return DatasetScalarType::None;
+    }
+}
+
+DatasetDataType GroupValues::getDatasetDataType(const std::string& name) const
+{
+    const Hdf5Handle dataset = openDataset(group_, name, settings_);
+    return dataset ? readDataType(dataset) : DatasetDataType();
+}
+
+bool GroupValues::readDataset(const std::string& name, void* values, uint64_t count, hid_t memoryType) const
+{
+    const OpenDataset dataset(group_, name, settings_);
+    return holds(dataset, count) && readAll(dataset, memoryType, values);
+}
+
+bool GroupValues::readFloatDataset(const std::string& name, float* values, uint64_t count) const
+{
+    const OpenDataset dataset(group_, name, settings_);
+    if (!holds(dataset, count))
+        return false;
+    if (!dataset.holdsHalfBits())
+        return readAll(dataset, H5T_NATIVE_FLOAT, values);
+    void* secondHalf = reinterpret_cast<std::byte*>(values) + count * sizeof(base::half);
+    if (!readAll(dataset, H5T_NATIVE_UINT16, secondHalf))
+        return false;
+    widenInPlace(values, count);
+    return true;
+}
+
+bool GroupValues::readHalfDataset(const std::string& name, base::half* values, uint64_t count) const
+{
+    const OpenDataset dataset(group_, name, settings_);
+    if (!holds(dataset, count))
+        return false;
+    if (dataset.holdsHalfBits())
+        return readAll(dataset, H5T_NATIVE_UINT16, values);
+    std::vector<float> floats(count);
+    if (!readAll(dataset, H5T_NATIVE_FLOAT, floats.data()))
+        return false;
+    std::copy(floats.begin(), floats.end(), values);
+    return true;
+}
+
+bool GroupValues::readIntDataset(const std::string& name, int32_t* values, uint64_t count) const
+{
+    const OpenDataset dataset(group_, name, settings_);
+    if (!holds(dataset, count))
+        return false;
+    if (!dataset.holdsHalfBits())
+        return readAll(dataset, H5T_NATIVE_INT32, values);
+    std::vector<base::half> halves(count);
+    if (!readAll(dataset, H5T_NATIVE_UINT16, halves.data()))
+        return false;
+    std::transform(halves.begin(), halves.end(), values, truncate);
+    return true;
+}
+
+bool GroupValues::readDatasetHyperslab(const std::string& name, void* values, hid_t memoryType,
+                                       std::span<const uint64_t> offsets,
+                                       std::span<const uint64_t> counts) const
+{
+    const OpenDataset dataset(group_, name, settings_);
+    const size_t rank = dataset.extents().size();
+    if (rank == 0 || offsets.size() != rank || counts.size() != rank)
+        return false;
+    const std::vector<hsize_t> start(offsets.begin(), offsets.end()), count(counts.begin(), counts.end());
+    if (H5Sselect_hyperslab(dataset.space(), H5S_SELECT_SET, start.data(), nullptr, count.data(), nullptr) <
+            0 ||
+        H5Sselect_valid(dataset.space()) <= 0)
+        return false;
+    const hsize_t total = std::accumulate(count.begin(), count.end(), hsize_t{1}, std::multiplies());
+    const Hdf5Handle memory(H5Screate_simple(1, &total, nullptr));
+    return H5Dread(dataset.id(), memoryType, memory, dataset.space(), H5P_DEFAULT, values) >= 0;
+}
+
+bool GroupValues::readCompoundDataset(const std::string& name, TableColumns& columns,
+                                      std::span<const std::string> wantedColumns) const
+{
+    columns.clear();
+    const OpenDataset dataset(group_, name, settings_);
+    if (dataset.extents().size() != 1 || H5Tget_class(dataset.type()) != H5T_COMPOUND)
+        return false;
+
+    // Rows are read packed and in native numbers, whatever their stored form.
+    struct Member
+    {
+        std::string name;
+        Hdf5Handle type;
+        size_t offset;
+    };
+    std::vector<Member> members;
+    size_t rowSize = 0;
+    for (int i = 0; i < H5Tget_nmembers(dataset.type()); ++i) {
+        std::string member = memberName(dataset.type(), i);
+        if (!wantedColumns.empty() && std::ranges::find(wantedColumns, member) == wantedColumns.end())
+            continue;
+        const Hdf5Handle stored(H5Tget_member_type(dataset.type(), i));
+        members.push_back(
+            {std::move(member), Hdf5Handle(H5Tget_native_type(stored, H5T_DIR_ASCEND)), rowSize});
+        rowSize += H5Tget_size(members.back().type);
+    }
+    if (members.empty())
+        return false;
+    const Hdf5Handle row(H5Tcreate(H5T_COMPOUND, rowSize));
+    for (const Member& member : members)
+        H5Tinsert(row, member.name.c_str(), member.offset, member.type);
+
+    TableColumns result;
+    std::vector<std::byte> rows(dataset.numElements() * rowSize);
+    if (!readAll(dataset, row, rows.data()))
+        return false;
+    for (const Member& member : members) {
+        auto column = makeColumn(member.type, dataset.numElements(),
+                                 std::make_index_sequence<std::variant_size_v<TableColumn>>());
+        if (!column)
+            return false;
+        std::visit(
+            [from = rows.data() + member.offset, rowSize](auto& values) mutable {
+                for (auto& value : values) {
+                    std::memcpy(&value, from, sizeof value);
+                    from += rowSize;
+                }
+            },
+            *column);
+        result.emplace(member.name, std::move(*column));
+    }
+    columns = std::move(result);
+    return true;
+}
+
+} // namespace zel::container

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "container/dataset_types.h"
+#include "container/file_settings.h"
+
+namespace zel::container {
+
+/// The dataset of that name in this file; false when there is none. Throws when it is there and can't be
+/// opened.
+Hdf5Handle openDataset(hid_t group, const std::string& name, const FileSettings* settings);
+DatasetDataType readDataType(hid_t dataset);
+
+/// An open dataset whose data can be asked for without a surprise: they lie in this file, and there can be as
+/// many as its extents say. False for any other, which is logged unless there is no dataset of that name.
+class OpenDataset
+{
+public:
+    OpenDataset(hid_t group, const std::string& name, const FileSettings* settings);
+
+    explicit operator bool() const { return bool(dataset_); }
+    hid_t id() const { return dataset_; }
+    hid_t type() const { return type_; }
+    hid_t space() const { return space_; }
+    const std::vector<hsize_t>& extents() const { return extents_; }
+    /// 0 for what is false.
+    uint64_t numElements() const { return numElements_; }
+    uint64_t fileSize() const;
+
+    DatasetDataType dataType() const { return readDataType(dataset_); }
+    /// Whether the values are the bits of 16-bit floats. The tag alone doesn't tell: on floats it means
+    /// nothing.
+    bool holdsHalfBits() const;
+
+private:
+    /// Why the data can't be had from this file, or null.
+    const char* findObstacle();
+    bool isPlausible(uint64_t numBytes) const;
+
+    QuietHdf5 quiet_;
+    Hdf5Handle dataset_, space_, type_;
+    std::vector<hsize_t> extents_;
+    uint64_t numElements_ = 0;
+};
+
+} // namespace zel::container
