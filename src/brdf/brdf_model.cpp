@@ -1,0 +1,193 @@
+#include "brdf/evaluate_reflectance.h"
+
+#include <cfloat>
+#include <stdexcept>
+#include <string>
+
+namespace zel::brdf {
+namespace {
+
+/// Channels of the parameters that no model has a say in, by number. 0 stands for a number without a
+/// parameter.
+constexpr int8_t kParameterChannels[] = {3, 3, 3, 1, 3, 0, 0, 1, 1, 1, 3, 0, 3, 3, 3, 1, 3, 1, 0,
+                                         1, 1, 3, 3, 3, 1, 1, 1, 3, 3, 1, 1, 1, 0, 1, 1, 1, 1};
+
+[[noreturn]] void throwMissing(const char* operation)
+{
+    throw std::runtime_error(std::string("MISSING IMPLEMENTATION of ") + operation +
+                             "() for this BRDF model!");
+}
+
+} // namespace
+
+float LambertBasedBrdfModel::evaluateGeometryRecord(float diffuse, float specular, const float* lobe,
+                                                    const float* fresnel, const GeometryRecord& record) const
+{
+    TexelParameters texel;
+    texel.diffuse = &diffuse;
+    texel.specular = &specular;
+    texel.lobe = lobe;
+    texel.fresnel = fresnel;
+    float out;
+    evaluateReflectance(*this, record.pair, texel, &out, 1);
+    return out * record.weight;
+}
+
+void LambertBasedBrdfModel::evaluateBatch(const Vector3& normal, float rotation, float diffuse,
+                                          float specular, const float* lobe, const float* fresnel,
+                                          const Vector3* lights, const Vector3* views, float* out,
+                                          uint64_t numPairs) const
+{
+    for (uint64_t i = 0; i < numPairs; ++i)
+        out[i] = evaluateGeometryRecord(diffuse, specular, lobe, fresnel,
+                                        packGeometryRecord(normal, rotation, 1.0f, lights[i], views[i]));
+}
+
+void LambertBasedBrdfModel::evaluateLobeTermBatch(float cosine, const float* specular, const float* fresnel,
+                                                  float* __restrict out, uint64_t numChannels) const
+{
+    const FresnelWeight weight = getFresnelWeight(cosine, fresnel);
+    for (uint64_t c = 0; c < numChannels; ++c)
+        out[c] = weight(specular[c]);
+}
+
+float LambertBasedBrdfModel::getStrongestF0(const float* specular, uint64_t numChannels,
+                                            const float* fresnel) const
+{
+    const float f0 = fresnel ? fresnel[0] : 1.0f;
+    if (!hasColoredFresnel())
+        return f0;
+    float strongest = 0.0f;
+    for (uint64_t c = 0; c < numChannels; ++c)
+        strongest = std::max(strongest, specular[c]);
+    return f0 * strongest;
+}
+
+TexelRecordTerms LambertBasedBrdfModel::evaluateTexelRecord(const float* lobe,
+                                                            const GeometryRecord& record) const
+{
+    const DirectionPair& pair = record.pair;
+    return {pair.cosLight * kInversePi * record.weight,
+            evaluateNormalizedSpecularLobe(pair, lobe) * record.weight,
+            hasFresnel() ? schlickWeight(std::max(0.0f, pair.cosViewHalf)) : 0.0f};
+}
+
+std::pair<float, float> LambertBasedBrdfModel::getEquivalentRoughnessXY(const float* lobe) const
+{
+    const float roughness = getEquivalentRoughness(lobe);
+    return {roughness, roughness};
+}
+
+void LambertBasedBrdfModel::initSpecularLobeParameters(float* lobe, float gloss, float) const
+{
+    std::fill_n(lobe, getNumLobeParameters(), glossToRoughness(gloss));
+}
+
+void LambertBasedBrdfModel::prepareSpecularParametersForBoundedOptimization(const float* lobe,
+                                                                            const float* fresnel,
+                                                                            float* variables) const
+{
+    if (lobe)
+        variables = std::copy_n(lobe, getNumLobeParameters(), variables);
+    if (fresnel && hasFresnel())
+        std::copy_n(fresnel, getNumFresnelParameters(), variables);
+}
+
+void LambertBasedBrdfModel::restoreSpecularParametersFromBoundedOptimization(const float*, float*,
+                                                                             uint32_t) const
+{
+    throwMissing("restoreSpecularParametersFromBoundedOptimization");
+}
+
+void LambertBasedBrdfModel::initSheenLobeParameters(float* sheen, float roughness) const
+{
+    if (!hasSheen())
+        throwMissing("initSheenLobeParameters");
+    sheen[0] = kSheenRoughness.limit(roughness);
+}
+
+void LambertBasedBrdfModel::prepareSheenLobeParametersForBoundedOptimization(const float* sheen,
+                                                                             float* variables) const
+{
+    if (!hasSheen())
+        throwMissing("prepareSheenLobeParametersForBoundedOptimization");
+    variables[0] = roughnessToVariable(sheen[0]);
+}
+
+void LambertBasedBrdfModel::restoreSheenLobeParametersFromBoundedOptimization(const float* variables,
+                                                                              float* sheen) const
+{
+    if (!hasSheen())
+        throwMissing("restoreSheenLobeParametersFromBoundedOptimization");
+    sheen[0] = roughnessFromVariable(variables[0], kSheenRoughness);
+}
+
+float LambertBasedBrdfModel::sheenLobePrior(const float* sheen) const
+{
+    if (!hasSheen())
+        return 1.0f;
+    const float beyond = 10.0f * std::max(sheen[0] - 0.9f, 0.0f);
+    return 0.001f * (kSheenRoughness.upper - sheen[0]) / kSheenRoughness.width() + 0.01f +
+           0.25f * beyond * beyond;
+}
+
+float LambertBasedBrdfModel::sheenLobeOutOfBoundsPenalty(const float* variables, float lowest) const
+{
+    return hasSheen() ? roughnessVariablePenalty(variables[0], kSheenRoughness, lowest) : 0.0f;
+}
+
+int LambertBasedBrdfModel::getParameterChannelCount(uint32_t parameter) const
+{
+    switch (parameter) {
+    case kLobeParameter:
+        return getNumLobeParameters();
+    case kFresnelParameter:
+        return getNumFresnelParameters();
+    case kSheenLobeParameter:
+        return getNumSheenParameters();
+    case kGaussLobeParameter:
+        return getNumGaussParameters();
+    default:
+        return parameter < std::size(kParameterChannels) ? kParameterChannels[parameter] : 0;
+    }
+}
+
+bool LambertBasedBrdfModel::needsParameterConversion(int targetSystem, uint32_t parameter) const
+{
+    return targetSystem == 1 && isAnisotropic() &&
+           (parameter == kLobeParameter || parameter == kRotationParameter);
+}
+
+bool LambertBasedBrdfModel::convertParameterTexture(int targetSystem, uint32_t parameter,
+                                                    base::Texture<float>& output,
+                                                    const base::ImageExtents& extents,
+                                                    const base::Texture<float>* source,
+                                                    const base::Texture<float>*) const
+{
+    if (!LambertBasedBrdfModel::needsParameterConversion(targetSystem, parameter))
+        return false;
+    const uint64_t numChannels = parameter == kRotationParameter ? 1 : 2;
+    const base::ImageExtents expected{extents.width, extents.height, extents.depth, numChannels};
+    if (source && source->extents() != expected)
+        return false;
+
+    output.setSize(extents.width, extents.height, extents.depth, 2);
+    static constexpr float kNoRotation[] = {0.0f};
+    static constexpr float kNoLobe[] = {0.5f, 0.5f};
+    const float* in = source ? source->data() : parameter == kRotationParameter ? kNoRotation : kNoLobe;
+    const uint64_t step = source ? numChannels : 0;
+    for (float* out = output.data(); out != output.dataEnd(); out += 2, in += step) {
+        if (parameter == kRotationParameter) {
+            out[0] = std::cos(2.0f * in[0]);
+            out[1] = std::sin(2.0f * in[0]);
+            continue;
+        }
+        const float mean = std::sqrt(std::max(in[0] * in[1], 0.0f));
+        const float anisotropy = mean > FLT_MIN ? std::max(1.0f - std::min(in[0], in[1]) / mean, 0.0f) : 1.0f;
+        out[0] = mean;
+        out[1] = in[1] < in[0] ? -anisotropy : anisotropy;
+    }
+    return true;
+}
+
+} // namespace zel::brdf

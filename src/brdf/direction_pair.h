@@ -1,0 +1,59 @@
+#pragma once
+
+#include <algorithm>
+
+#include "brdf/vector3.h"
+
+namespace zel::brdf {
+
+/// Directions in the tangent plane of an anisotropic lobe: x along the axis of the first roughness, y along
+/// that of the second. The two axes and the normal are right-handed.
+struct TangentCoordinates
+{
+    float lightX, lightY;
+    float viewX, viewY;
+    float halfX, halfY;
+};
+
+TangentCoordinates projectOntoTangents(const Vector3& normal, float rotation, const Vector3& light,
+                                       const Vector3& view, const Vector3& half);
+
+/// A light and a view direction over one texel, with all that lobes ask of them. It depends on no lobe
+/// parameter, so one pair serves any number of them.
+struct DirectionPair
+{
+    Vector3 normal;
+    Vector3 light;
+    Vector3 view;
+    Vector3 half;      ///< unit length; zero for opposite directions
+    float halfLength2; ///< |light + view|^2
+    float rotation;    ///< of an anisotropic lobe's axes; a positive angle turns the first towards -y
+
+    float cosLight;    ///< normal . light, at least 0
+    float cosView;     ///< normal . view
+    float cosHalf;     ///< normal . half
+    float cosViewHalf; ///< view . half
+
+    TangentCoordinates tangent; ///< only for anisotropic models
+};
+
+inline DirectionPair makeDirectionPair(const Vector3& normal, float rotation, const Vector3& light,
+                                       const Vector3& view, bool isAnisotropic)
+{
+    const Vector3 sum = light + view;
+    const Vector3 half = normalizeVector3(sum);
+    return {.normal = normal,
+            .light = light,
+            .view = view,
+            .half = half,
+            .halfLength2 = dotVector3(sum, sum),
+            .rotation = rotation,
+            .cosLight = std::max(0.0f, dotVector3(normal, light)),
+            .cosView = dotVector3(normal, view),
+            .cosHalf = dotVector3(normal, half),
+            .cosViewHalf = dotVector3(view, half),
+            .tangent = isAnisotropic ? projectOntoTangents(normal, rotation, light, view, half)
+                                     : TangentCoordinates{}};
+}
+
+} // namespace zel::brdf

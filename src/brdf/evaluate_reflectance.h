@@ -1,0 +1,90 @@
+#pragma once
+
+#include <memory>
+
+#include "brdf/brdf_model.h"
+
+namespace zel::brdf {
+
+// The one evaluation of all models. What doesn't depend on the channel is computed once; then a plain loop
+// runs over the channels. For a final class every call to the model is direct, and after inlining only the
+// parts of the direction pair remain that its lobe uses: this halves the time, so the attributes below are
+// there on purpose.
+
+template <class Model>
+void addMultipleScattering(const Model& model, float cosLight, float cosView, const TexelParameters& texel,
+                           float* __restrict out, uint64_t numChannels)
+{
+    const MultipleScattering scattering = model.getMultipleScattering(cosLight, cosView, texel.lobe);
+    const float f0 = texel.fresnel ? texel.fresnel[0] : 1.0f;
+    if (model.hasColoredFresnel()) {
+        for (uint64_t c = 0; c < numChannels; ++c)
+            out[c] += scattering(f0 * texel.specular[c], texel.specularAmount);
+    } else {
+        const float added = scattering(f0, texel.specularAmount);
+        for (uint64_t c = 0; c < numChannels; ++c)
+            out[c] += added;
+    }
+}
+
+/// The sheen lies on top: it dims what is below and adds its own light.
+inline void coverWithSheen(const SheenLobe& sheen, const float* color, float* __restrict out,
+                           uint64_t numChannels)
+{
+    const float left = getSheenAlbedoScaling(color, numChannels, sheen.albedo);
+    for (uint64_t c = 0; c < numChannels; ++c)
+        out[c] = left * out[c] + sheen.value * color[c];
+}
+
+template <class Model>
+[[gnu::always_inline]] inline void evaluateReflectance(const Model& model, const DirectionPair& pair,
+                                                       const TexelParameters& texel, float* __restrict out,
+                                                       uint64_t numChannels)
+{
+    if (!(pair.cosLight > 0.0f)) {
+        std::fill_n(out, numChannels, 0.0f);
+        return;
+    }
+    float diffuse = pair.cosLight * kInversePi;
+    float lobe = model.evaluateNormalizedSpecularLobe(pair, texel.lobe);
+    FresnelWeight fresnel{0.0f, 1.0f};
+    if (model.hasFresnel()) {
+        fresnel = model.getFresnelWeight(std::max(0.0f, pair.cosViewHalf), texel.fresnel);
+        lobe *= texel.specularAmount;
+        const float left = model.getModelEnergyScale(pair.cosLight, std::max(0.0f, pair.cosView),
+                                                     texel.specular, numChannels, texel.lobe, texel.fresnel);
+        diffuse *= texel.specularAmount * left + (1.0f - texel.specularAmount);
+    }
+    const float offset = lobe * fresnel.offset;
+    const float scale = lobe * fresnel.scale;
+    for (uint64_t c = 0; c < numChannels; ++c)
+        out[c] = diffuse * texel.diffuse[c] + offset + scale * texel.specular[c];
+
+    if (model.isEnergyPreserving())
+        addMultipleScattering(model, pair.cosLight, std::max(0.0f, pair.cosView), texel, out, numChannels);
+    if (model.hasSheen() && texel.sheenColor && texel.sheenLobe)
+        coverWithSheen(model.evaluateSheenLobe(pair, texel.sheenLobe), texel.sheenColor, out, numChannels);
+}
+
+/// Turns a family's class into one that can be made: a final one with its own compiled evaluation.
+template <class Family>
+class EvaluatedModel final : public Family
+{
+public:
+    using Family::Family;
+
+    void evaluateBrdfTermsBatch(const TexelParameters& texel, const Vector3& light, const Vector3& view,
+                                float* out, uint64_t numChannels) const override
+    {
+        evaluateReflectance(*this, this->makeDirectionPair(texel.normal, texel.rotation, light, view), texel,
+                            out, numChannels);
+    }
+};
+
+template <class Family, class... Arguments>
+std::unique_ptr<LambertBasedBrdfModel> makeModel(Arguments&&... arguments)
+{
+    return std::make_unique<EvaluatedModel<Family>>(std::forward<Arguments>(arguments)...);
+}
+
+} // namespace zel::brdf

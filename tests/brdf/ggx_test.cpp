@@ -1,0 +1,131 @@
+#include "brdf/ggx_model.h"
+
+#include <string>
+
+#include <gtest/gtest.h>
+
+#include "directions.h"
+
+namespace zel::brdf {
+namespace {
+
+using base::EnergyCompensationVariant;
+
+const Vector3 kUp = direction(0);
+
+/// The single-lobe models that differ in their lobe.
+std::vector<std::pair<std::string, GgxOptions>> lobeForms()
+{
+    return {{"separable", {}},
+            {"separable, anisotropic", {.isAnisotropic = true}},
+            {"height-correlated", {.isHeightCorrelated = true}},
+            {"height-correlated, anisotropic", {.isAnisotropic = true, .isHeightCorrelated = true}}};
+}
+
+TEST(GgxModel, ReflectsWhatTheFormulaSays)
+{
+    // alpha 0.5. Along the normal D = 1 / (pi alpha^2) and G = 1, over 4. At 45 degrees, mirrored, D stays,
+    // and with r = sqrt(cos^2 + alpha^2 sin^2) G1 = 2 cos / (cos + r), or both together G = cos / r.
+    const float alpha[] = {0.5f, 0.5f};
+    const double d = 4.0 / std::numbers::pi;
+    const double c = std::sqrt(0.5);
+    const double r = std::sqrt(0.5 + 0.25 * 0.5);
+    const double g1 = 2.0 * c / (c + r);
+    for (const auto& [name, options] : lobeForms()) {
+        const auto model = makeGgxModel(options);
+        const double g = options.isHeightCorrelated ? c / r : g1 * g1;
+        EXPECT_NEAR(evaluate(*model, kUp, kUp, 0, 1, alpha), d / 4.0, 1e-5) << name;
+        EXPECT_NEAR(evaluate(*model, direction(45), direction(45, 180), 0, 1, alpha), d * g / (4.0 * c), 1e-5)
+            << name;
+        EXPECT_NEAR(evaluate(*model, direction(60), kUp, 1, 0, alpha), 0.5 / std::numbers::pi, 1e-5) << name;
+    }
+}
+
+TEST(GgxModel, LightAndViewMayChangePlaces)
+{
+    const float alpha[] = {0.2f, 0.5f};
+    const Vector3 light = direction(35, 20);
+    const Vector3 view = direction(65, 130);
+    for (const auto& [name, options] : lobeForms()) {
+        const auto model = makeGgxModel(options);
+        const float there = evaluate(*model, light, view, 0, 1, alpha, 0.04f, 0.3f) / light.z;
+        const float back = evaluate(*model, view, light, 0, 1, alpha, 0.04f, 0.3f) / view.z;
+        EXPECT_NEAR(there / back, 1.0f, 1e-5f) << name;
+    }
+}
+
+TEST(GgxModel, FacetsCoverTheSurfaceOnce)
+{
+    // With light = view = h the lobe over its geometry term is D(h) * cos, whose integral is 1.
+    const float alpha[] = {0.2f, 0.4f};
+    for (const auto& [name, options] : lobeForms()) {
+        const auto model = makeGgxModel(options);
+        const double area = integrateHemisphere(200, [&](const Vector3& h) {
+            const DirectionPair pair = model->makeDirectionPair(kUp, 0.4f, h, h);
+            return model->evaluateNormalizedSpecularLobe(pair, alpha) /
+                   model->evaluateGeometryTerm(pair, alpha);
+        });
+        EXPECT_NEAR(area, 1.0, 2e-3) << name;
+    }
+}
+
+TEST(GgxModel, EqualRoughnessesAreAnIsotropicLobeAndEqualLobesAreOne)
+{
+    const float alpha = 0.3f;
+    const float two[] = {0.3f, 0.3f};
+    const float twoLobes[] = {0.3f, 0.25f, 0.3f, 0.75f};
+    const float twoAnisotropicLobes[] = {0.3f, 0.3f, 0.25f, 0.3f, 0.3f, 0.75f};
+    const Vector3 light = direction(30, 10);
+    const Vector3 view = direction(50, 200);
+    const float expected = evaluate(*makeGgxModel({}), light, view, 0.2f, 1, &alpha, 0.04f);
+    EXPECT_NEAR(evaluate(*makeGgxModel({.isAnisotropic = true}), light, view, 0.2f, 1, two, 0.04f, 0.7f),
+                expected, 1e-5f);
+    EXPECT_NEAR(evaluate(*makeGgxModel({.numLobes = 2}), light, view, 0.2f, 1, twoLobes, 0.04f), expected,
+                1e-5f);
+    EXPECT_NEAR(evaluate(*makeGgxModel({.isAnisotropic = true, .numLobes = 2}), light, view, 0.2f, 1,
+                         twoAnisotropicLobes, 0.04f),
+                expected, 1e-5f);
+}
+
+TEST(GgxModel, APositiveRotationTurnsTheFirstAxisTowardsMinusY)
+{
+    const auto model = makeGgxModel({.isAnisotropic = true});
+    const float alpha[] = {0.1f, 0.5f};
+    const float turn = static_cast<float>(std::numbers::pi / 6.0);
+    const Vector3 alongFirst = direction(15, -30);
+    const Vector3 alongSecond = direction(15, 60);
+    EXPECT_NEAR(evaluate(*model, alongFirst, alongFirst, 0, 1, alpha, 1, turn),
+                evaluate(*model, direction(15, 0), direction(15, 0), 0, 1, alpha), 1e-5f);
+    EXPECT_NEAR(evaluate(*model, alongSecond, alongSecond, 0, 1, alpha, 1, turn),
+                evaluate(*model, direction(15, 90), direction(15, 90), 0, 1, alpha), 1e-5f);
+}
+
+TEST(GgxModel, NothingIsReflectedBelowTheHorizonOrByALobeWithoutWidth)
+{
+    const float alpha[] = {0.3f, 0.3f};
+    const float none[] = {0.0f, 0.0f};
+    for (const auto& [name, options] : lobeForms()) {
+        const auto model = makeGgxModel(options);
+        EXPECT_EQ(evaluate(*model, direction(95), direction(40), 1, 1, alpha), 0.0f) << name;
+        EXPECT_EQ(evaluate(*model, direction(40), direction(95), 0, 1, alpha), 0.0f) << name;
+        EXPECT_EQ(evaluate(*model, kUp, kUp, 0, 1, none), 0.0f) << name;
+    }
+}
+
+TEST(GgxModel, EnergyPreservingModelsReflectAllLightThatMirrorsReceive)
+{
+    const auto model = makeGgxModel({.isHeightCorrelated = true,
+                                     .fresnel = FresnelForm::SchlickColored,
+                                     .compensation = EnergyCompensationVariant::KullaConty2017});
+    for (float alpha : {0.1f, 0.3f, 0.6f, 1.0f})
+        for (double theta : {1.0, 30.0, 60.0, 75.0}) {
+            const double reflected = integrateHemisphere(200, [&](const Vector3& light) {
+                return evaluate(*model, light, direction(theta), 0, 1, &alpha);
+            });
+            EXPECT_GT(reflected, 0.98) << "alpha " << alpha << ", view at " << theta;
+            EXPECT_LT(reflected, 1.01) << "alpha " << alpha << ", view at " << theta;
+        }
+}
+
+} // namespace
+} // namespace zel::brdf
