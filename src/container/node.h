@@ -20,8 +20,7 @@ inline constexpr int kMaxTreeDepth = 200;
 
 /// A child with a fixed role: its name, and the class without which it counts as absent.
 ///
-///     inline constexpr auto kResourcesName = kVendorPrefix + "Resources";
-///     inline constexpr TypedChild<ZelResourceCollectionNode> kResources{kResourcesName};
+///     inline constexpr TypedChild<ZelResourceCollectionNode> kResources{kPrefixed<"Resources">};
 template <class Node>
 struct TypedChild
 {
@@ -145,9 +144,8 @@ private:
 };
 
 /// The base of nearly every class, and the class of groups with no or an unknown TypeKey.
-struct ZelRegularNode : Typed<ZelRegularNode, ZelBaseNode>
+struct ZelRegularNode : Typed<"Regular", ZelBaseNode>
 {
-    static constexpr char word[] = "Regular";
 };
 
 } // namespace zel::container

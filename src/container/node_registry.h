@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <string>
 #include <string_view>
 
 #include "container/node.h"
@@ -13,6 +12,6 @@ std::unique_ptr<ZelBaseNode> createRegisteredNode(std::string_view typeKey);
 
 /// The registered key of the class through which a child of `parent` is seen whose group stores the key
 /// `stored`, which is empty when the group has none that can be read.
-std::string resolveChildTypeKey(const ZelBaseNode& parent, std::string_view stored);
+std::string_view resolveChildTypeKey(const ZelBaseNode& parent, std::string_view stored);
 
 } // namespace zel::container

@@ -36,22 +36,18 @@ constexpr auto operator+(const FixedText<A>& a, const char (&b)[Size])
 /// Begins every TypeKey and the name of every child with a fixed role.
 inline constexpr FixedText kVendorPrefix = "org.zelmd.";
 
-/// The complete key of a node class, one text for the whole process.
-template <class Node>
-inline constexpr auto kTypeKey = Node::composeTypeKey();
+template <FixedText word>
+inline constexpr auto kPrefixed = kVendorPrefix + word;
 
-/// Gives a node class its TypeKey: the vendor prefix and the class's `word`.
+/// Gives a node class its TypeKey, one text for the whole process:
 ///
-///     struct ZelCameraNode : Typed<ZelCameraNode, ZelRegularNode> { static constexpr char word[] = "Camera";
-///     };
-///
-/// A class whose key has another form brings its own composeTypeKey.
-template <class Node, class Base>
+///     struct ZelCameraNode : Typed<"Camera", ZelRegularNode> {};
+template <FixedText word, class Base>
 struct Typed : Base
 {
-    static constexpr auto composeTypeKey() { return kVendorPrefix + Node::word; }
-    static std::string_view staticTypeKey() { return kTypeKey<Node>; }
-    std::string_view typeKey() const override { return kTypeKey<Node>; }
+    static constexpr auto& key = kPrefixed<word>;
+    static std::string_view staticTypeKey() { return key; }
+    std::string_view typeKey() const override { return key; }
 };
 
 } // namespace zel::container

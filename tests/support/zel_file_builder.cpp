@@ -41,18 +41,6 @@ std::string expandName(std::string_view name)
     return result;
 }
 
-std::string expandTypeKey(std::string_view words)
-{
-    std::string result;
-    char before = '<';
-    for (const char c : words) {
-        if (before == '<' || before == ',')
-            result += kPrefix;
-        result += before = c;
-    }
-    return result;
-}
-
 H5T_cset_t charset(std::string_view text)
 {
     return std::any_of(text.begin(), text.end(), [](unsigned char c) { return c >= 0x80; }) ? H5T_CSET_UTF8
@@ -111,6 +99,18 @@ hid_t createFile(const std::filesystem::path& path)
 constexpr char kBuiltFile[] = "built.zel";
 
 } // namespace
+
+std::string expandTypeKey(std::string_view words)
+{
+    std::string result;
+    char before = '<';
+    for (const char c : words) {
+        if (before == '<' || before == ',')
+            result += kPrefix;
+        result += before = c;
+    }
+    return result;
+}
 
 GroupBuilder GroupBuilder::group(std::string_view path, std::string_view typeKey) const
 {

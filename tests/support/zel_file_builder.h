@@ -21,10 +21,13 @@ concept Number = std::is_arithmetic_v<T> || std::same_as<T, Imath::half>;
 
 using Extents = std::vector<hsize_t>;
 
+/// "Collection<Material>" with the vendor prefix in front of each word.
+std::string expandTypeKey(std::string_view words);
+
 /// A group of a file that a test builds. It speaks plain HDF5, so that readers aren't tested against the
 /// library's own writers, and stores every value as real files do. Whatever HDF5 refuses throws.
 ///
-/// In names and paths, '@' stands for the vendor prefix. It is put in front of each word of a type key.
+/// In names and paths, '@' stands for the vendor prefix. Type keys are written without it (expandTypeKey).
 class GroupBuilder
 {
 public:
