@@ -52,6 +52,8 @@ public:
     virtual bool isResource() const { return false; }
 
     const std::string& name() const { return name_; }
+    /// Which group of the file this is.
+    const ObjectInfo::Id& id() const { return id_; }
     ZelFile* file() const { return file_; }
     /// Null for the root and for removed nodes. A group that several parents link to is one node in a file
     /// opened whole, and the first of them that still holds it is its parent.

@@ -1,0 +1,186 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <fstream>
+#include <functional>
+#include <set>
+
+#include "container/node_walk.h"
+#include "container/zel_file.h"
+#include "support/captured_log.h"
+#include "support/temporary_folder.h"
+#include "support/zel_file_builder.h"
+
+namespace zel::container {
+namespace {
+
+using test::GroupBuilder;
+using test::ZelFileBuilder;
+
+using Paths = std::vector<std::string>;
+
+Paths listPaths(ZelFile& file)
+{
+    Paths paths;
+    walkNodes(*file.root(), [&](ZelBaseNode& node) {
+        paths.push_back(node.getPath());
+        return true;
+    });
+    return paths;
+}
+
+TEST(DamagedFile, LinksThatLeadBackOutOrNowhereAreNoChildren)
+{
+    const struct
+    {
+        const char* name;
+        std::function<void(const ZelFileBuilder&)> build;
+        Paths paths;         ///< what remains of the tree
+        const char* warning; ///< the first one
+    } cases[] = {
+        {"hard link to the parent",
+         [](auto& file) { file.group("a/b").hardLink("up", file.group("a")); },
+         {"", "/a", "/a/b"},
+         "warning: \"/a/b/up\" is skipped: it leads back to a group above it"},
+        {"group that links to itself",
+         [](auto& file) { file.group("a").hardLink("self", file.group("a")); },
+         {"", "/a"},
+         "warning: \"/a/self\" is skipped: it leads back to a group above it"},
+        {"soft link to the root",
+         [](auto& file) { file.group("a").softLink("root", "/"); },
+         {"", "/a"},
+         "warning: \"/a/root\" is skipped: it leads back to a group above it"},
+        {"soft links in a circle",
+         [](auto& file) { file.softLink("x", "/y").softLink("y", "/x"); },
+         {""},
+         ""},
+        {"soft link to nothing",
+         [](auto& file) { file.group("a").softLink("gone", "/nothing"); },
+         {"", "/a"},
+         ""},
+        {"external link",
+         [](auto& file) { file.externalLink("other", "other.zel", "/"); },
+         {""},
+         "warning: Link \"other\" leads into another file and is skipped"},
+        {"soft link through an external link",
+         [](auto& file) { file.externalLink("x", "other.zel", "/").softLink("y", "/x/secret"); },
+         {""},
+         "warning: Link \"x\" leads into another file and is skipped"},
+    };
+    test::TemporaryFolder folder;
+    ZelFileBuilder other;
+    other.group("secret");
+    other.save(folder / "other.zel");
+
+    for (const auto& [name, build, paths, warning] : cases)
+        for (const bool onDemand : {false, true}) {
+            SCOPED_TRACE(name + std::string(onDemand ? ", on demand" : ", whole"));
+            ZelFileBuilder builder;
+            build(builder);
+            test::CapturedLog log;
+            ZelFile file(builder.save(folder / "file.zel"), true, onDemand);
+            ASSERT_TRUE(file.isUsable());
+            EXPECT_EQ(listPaths(file), paths);
+            const auto records = log.take();
+            if (*warning)
+                EXPECT_TRUE(std::count(records.begin(), records.end(), warning)) << warning;
+            else
+                EXPECT_EQ(records, Paths());
+        }
+}
+
+TEST(DamagedFile, TreesWithEndlesslyManyOrLongPathsStaySmall)
+{
+    const auto number = [](int i) { return std::to_string(10000 + i); };
+    const struct
+    {
+        const char* name;
+        std::function<void(const ZelFileBuilder&)> build;
+        size_t numGroups;
+    } cases[] = {
+        {"61 groups with two links each to the next",
+         [](auto& file) {
+             for (std::string path = "a"; path.size() < 2 * 60; path += "/a")
+                 file.group(path).hardLink("b", file.group(path + "/a"));
+         },
+         62},
+        {"a group in a group, a thousand times",
+         [](auto& file) {
+             std::string path = "a";
+             for (int i = 1; i < 1000; ++i)
+                 path += "/a";
+             file.group(path);
+         },
+         1 + kMaxTreeDepth},
+        // The end of the chain is met first, so that each further link makes the path longer.
+        {"a thousand groups side by side, each linked from the next",
+         [&](auto& file) {
+             file.group(number(0));
+             for (int i = 1; i < 1000; ++i)
+                 file.group(number(i)).hardLink("link", file.group(number(i - 1)));
+         },
+         1001},
+    };
+    for (const auto& [name, build, numGroups] : cases)
+        for (const bool onDemand : {false, true}) {
+            SCOPED_TRACE(name + std::string(onDemand ? ", on demand" : ", whole"));
+            ZelFileBuilder builder;
+            build(builder);
+            const std::string image = builder.image();
+            ZelFile file(image.data(), image.size(), onDemand);
+            ASSERT_TRUE(file.isUsable());
+            EXPECT_EQ(listPaths(file).size(), numGroups);
+
+            int depth = 0;
+            const ZelBaseNode* node = file.root()->getChild(file.root()->listChildNames().back());
+            for (; node; node = node->getChildByIndex(0))
+                ++depth;
+            EXPECT_LE(depth, kMaxTreeDepth);
+        }
+}
+
+TEST(DamagedFile, UnreadableTypesAreRegularNodes)
+{
+    ZelFileBuilder builder;
+    builder.group("number").attribute("zel.type", 7);
+    builder.group("unknown").attribute("zel.type", "org.zelmd.Tomorrow");
+    builder.group("invalid").attribute("zel.type", "org.zelmd.\xff");
+    builder.group("none");
+    const std::string image = builder.image();
+    for (const bool onDemand : {false, true}) {
+        ZelFile file(image.data(), image.size(), onDemand);
+        ASSERT_TRUE(file.isUsable());
+        for (const char* name : {"number", "unknown", "invalid", "none"})
+            EXPECT_TRUE(file.root()->getChild(name)->typeKey() == ZelRegularNode::staticTypeKey()) << name;
+    }
+}
+
+TEST(DamagedFile, WhatIsNoFileIsRefused)
+{
+    const std::string image = ZelFileBuilder().image();
+    const struct
+    {
+        const char* name;
+        std::string bytes;
+    } cases[] = {
+        {"empty", ""},
+        {"text", std::string(4000, 'x')},
+        {"cut in half", image.substr(0, image.size() / 2)},
+        {"only its first bytes", image.substr(0, 20)},
+    };
+    test::TemporaryFolder folder;
+    for (const auto& [name, bytes] : cases) {
+        test::CapturedLog log;
+        EXPECT_FALSE(ZelFile(bytes.data(), bytes.size(), false).isUsable()) << name;
+        EXPECT_TRUE(log.take().at(0).starts_with("error: In memory Zel file failed: ")) << name;
+
+        const auto path = folder / "damaged.zel";
+        std::ofstream(path, std::ios::binary) << bytes;
+        EXPECT_FALSE(ZelFile(path, true, false).isUsable()) << name;
+        EXPECT_EQ(log.take(), Paths{"error: Zel file \"" + path.string() + "\": File could not be opened"})
+            << name;
+    }
+}
+
+} // namespace
+} // namespace zel::container
