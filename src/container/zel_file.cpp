@@ -95,8 +95,6 @@ void ZelFile::open(Hdf5Handle file, const std::string& rootName, bool isNew)
 
 void ZelFile::close()
 {
-    for (const auto& [path, entry] : colorSpecs_)
-        detach(*entry);
     colorSpecs_.clear();
     root_ = nullptr;
     nodes_.clear();
@@ -130,30 +128,24 @@ void ZelFile::writeVersion(const Version& version)
             throw std::runtime_error("The version could not be written");
 }
 
-std::shared_ptr<ZelFile::ColorSpecCacheEntry> ZelFile::findColorSpecCacheEntry(const std::string& path) const
+std::shared_ptr<const ColorSpecCacheEntry> ZelFile::findColorSpecCacheEntry(const std::string& path) const
 {
     const auto found = colorSpecs_.find(path);
     return found == colorSpecs_.end() ? nullptr : found->second;
 }
 
-std::shared_ptr<ZelFile::ColorSpecCacheEntry>
-ZelFile::getColorSpecCacheEntry(const std::string& path, std::shared_ptr<ColorSpecCacheEntry> entry)
+std::string ZelFile::findColorSpecCachePath(const ColorSpecCacheEntry& entry) const
 {
-    auto& kept = colorSpecs_[path];
-    if (kept)
-        detach(*kept);
-    kept = std::move(entry);
-    kept->cacheFile = this;
-    kept->cachePath = path;
-    return kept;
+    for (const auto& [path, kept] : colorSpecs_)
+        if (kept.get() == &entry)
+            return path;
+    return {};
 }
 
-void ZelFile::detach(ColorSpecCacheEntry& entry) const
+void ZelFile::setColorSpecCacheEntry(const std::string& path,
+                                     std::shared_ptr<const ColorSpecCacheEntry> entry)
 {
-    if (entry.cacheFile != this)
-        return;
-    entry.cacheFile = nullptr;
-    entry.cachePath.clear();
+    colorSpecs_[path] = std::move(entry);
 }
 
 } // namespace zel::container

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "container/color_spec_cache_entry.h"
 #include "container/file_lock.h"
 #include "container/node.h"
 #include "container/version.h"
@@ -16,16 +17,6 @@ namespace zel::container {
 class ZelFile
 {
 public:
-    /// The base of a colour specification that was read from a file or stored into it. Whoever else holds the
-    /// specification may outlive the file, which then lets go of it.
-    struct ColorSpecCacheEntry : std::enable_shared_from_this<ColorSpecCacheEntry>
-    {
-        virtual ~ColorSpecCacheEntry() = default;
-
-        ZelFile* cacheFile = nullptr;
-        std::string cachePath;
-    };
-
     /// Opens a file, or creates it when it is missing and not `readOnly`. Waits while another thread holds
     /// the same path open in a way that excludes this one. A failure is logged and leaves no root.
     ZelFile(const std::filesystem::path& path, bool readOnly, bool onDemand);
@@ -49,11 +40,15 @@ public:
     /// What the root's attributes say; a missing number counts as 0.
     Version readVersion() const;
 
-    /// The colour specification that was read from or stored into the node at `path`, or null.
-    std::shared_ptr<ColorSpecCacheEntry> findColorSpecCacheEntry(const std::string& path) const;
-    /// Keeps `entry` under the path, in place of any other, and answers it.
-    std::shared_ptr<ColorSpecCacheEntry> getColorSpecCacheEntry(const std::string& path,
-                                                                std::shared_ptr<ColorSpecCacheEntry> entry);
+    // The colour specifications that were read from the file's nodes or stored into them, by the nodes'
+    // paths. They are shared with whoever else holds them, in other files too.
+
+    /// Null when there is none.
+    std::shared_ptr<const ColorSpecCacheEntry> findColorSpecCacheEntry(const std::string& path) const;
+    /// Empty when the specification is none of them.
+    std::string findColorSpecCachePath(const ColorSpecCacheEntry& entry) const;
+    /// Takes the place of any other under that path.
+    void setColorSpecCacheEntry(const std::string& path, std::shared_ptr<const ColorSpecCacheEntry> entry);
 
 private:
     friend class ZelBaseNode;
@@ -61,13 +56,12 @@ private:
     void open(Hdf5Handle file, const std::string& rootName, bool isNew);
     void writeVersion(const Version& version);
     ZelBaseNode* keep(std::unique_ptr<ZelBaseNode> node);
-    void detach(ColorSpecCacheEntry& entry) const;
     void close();
 
     std::filesystem::path path_;
     bool onDemand_;
     ZelRegularNode* root_ = nullptr;
-    std::map<std::string, std::shared_ptr<ColorSpecCacheEntry>> colorSpecs_;
+    std::map<std::string, std::shared_ptr<const ColorSpecCacheEntry>> colorSpecs_;
 
     // Closed from the last to the first.
     FileLock lock_;

@@ -128,22 +128,18 @@ TEST(ZelFile, RootIsNamedAfterTheFile)
         EXPECT_EQ(ZelFile(folder / name, false, false).root()->name(), root) << name;
 }
 
-TEST(ZelFile, ColourSpecificationsOutliveTheFile)
+TEST(ZelFile, KeepsOneColourSpecificationForEachPath)
 {
     const TemporaryFolder folder;
-    const auto entry = std::make_shared<ZelFile::ColorSpecCacheEntry>();
-    const auto replaced = std::make_shared<ZelFile::ColorSpecCacheEntry>();
-    {
-        ZelFile file(folder / "new.zel", false, false);
-        file.getColorSpecCacheEntry("/x", replaced);
-        EXPECT_EQ(file.getColorSpecCacheEntry("/x", entry), entry);
-        EXPECT_EQ(file.findColorSpecCacheEntry("/x"), entry);
-        EXPECT_EQ(entry->cacheFile, &file);
-        EXPECT_EQ(entry->cachePath, "/x");
-        EXPECT_EQ(replaced->cacheFile, nullptr);
-    }
-    EXPECT_EQ(entry->cacheFile, nullptr);
-    EXPECT_EQ(entry->cachePath, "");
+    const auto entry = std::make_shared<ColorSpecCacheEntry>();
+    const auto replaced = std::make_shared<ColorSpecCacheEntry>();
+    ZelFile first(folder / "first.zel", false, false), second(folder / "second.zel", false, false);
+    first.setColorSpecCacheEntry("/x", replaced);
+    first.setColorSpecCacheEntry("/x", entry);
+    second.setColorSpecCacheEntry("/y", entry);
+    EXPECT_EQ(first.findColorSpecCacheEntry("/x"), entry);
+    EXPECT_EQ(first.findColorSpecCachePath(*entry), "/x") << "though another file shares it";
+    EXPECT_EQ(first.findColorSpecCachePath(*replaced), "");
 }
 
 TEST(ZelFile, ReadersShareAPathAndAWriterWaitsForThem)
