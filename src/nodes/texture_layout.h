@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "container/node_classes.h"
+
+namespace zel::nodes {
+
+// A texture's "Data" may be stored with its axes in any order. The "Layout" of the resource, or of one around
+// it, names them, slowest first: "V" for the rows, "U" for the columns, any other name for a further axis.
+
+/// Empty when nothing names the axes.
+std::vector<std::wstring> readLayout(const container::ZelResourceNode& resource);
+
+/// The position of the rows' axis among `rank` stored ones, that of the columns', and then those of the
+/// others in stored order. Where "V" or "U" is missing, all keep their order. Without names, or with names
+/// that contradict the rank or each other, four axes are slices, rows, columns and channels.
+std::vector<uint64_t> deriveAxisOrder(std::span<const std::wstring> names, size_t rank);
+/// The same for the data of a resource; empty when it has none.
+std::vector<uint64_t> readDimensions(const container::ZelResourceNode& resource);
+
+/// Names the axes of data that are already stored. The names may come in any order: each goes to the axis
+/// that it describes, so that the data read as before.
+bool writeLayout(container::ZelResourceNode& resource, std::span<const std::wstring> names);
+
+} // namespace zel::nodes
