@@ -7,6 +7,10 @@
 #include <stdexcept>
 #include <type_traits>
 
+#ifdef __linux__
+#include <sys/mman.h>
+#endif
+
 namespace zel::base {
 
 namespace {
@@ -17,6 +21,25 @@ template <class T>
 float normalized(T value)
 {
     return static_cast<float>(std::max(value / static_cast<double>(std::numeric_limits<T>::max()), -1.0));
+}
+
+/// Zeros, or null. Large blocks come cleared from the system, so that no loop touches them before their first
+/// use, and in large pages: a texture's first write would otherwise wait for thousands of small ones.
+void* allocateCleared(uint64_t count, uint64_t valueSize)
+{
+    uint64_t size;
+    if (__builtin_mul_overflow(count, valueSize, &size))
+        return nullptr;
+    void* block = std::calloc(size, 1);
+#ifdef MADV_HUGEPAGE
+    constexpr uint64_t kPage = 4096;
+    constexpr uint64_t kLarge = uint64_t(4) << 20;
+    if (block && size >= kLarge) {
+        const uint64_t offset = -reinterpret_cast<uintptr_t>(block) % kPage;
+        madvise(static_cast<char*>(block) + offset, size - offset, MADV_HUGEPAGE);
+    }
+#endif
+    return block;
 }
 
 } // namespace
@@ -46,8 +69,7 @@ void Image<T>::setSize(const ImageExtents& extents)
     extents_ = {};
     if (count == 0)
         return;
-    // Large blocks come cleared from the system: no loop touches them before their first use.
-    data_.reset(static_cast<T*>(std::calloc(count, sizeof(T))));
+    data_.reset(static_cast<T*>(allocateCleared(count, sizeof(T))));
     if (!data_)
         throw std::bad_alloc();
     extents_ = extents;
@@ -67,7 +89,9 @@ Image<float> Image<T>::toFloatImage([[maybe_unused]] uint32_t normalize) const
     if constexpr (std::is_same_v<T, float>)
         return *this;
     Image<float> result(extents_);
-    if (std::is_integral_v<T> && normalize == 1)
+    if constexpr (std::is_same_v<T, half>)
+        convertHalfToFloat(data(), result.data(), numValues());
+    else if (std::is_integral_v<T> && normalize == 1)
         std::transform(data(), dataEnd(), result.data(), normalized<T>);
     else
         std::transform(data(), dataEnd(), result.data(), [](T value) { return static_cast<float>(value); });

@@ -1,16 +1,14 @@
 #pragma once
 
+#include "base/half_conversion.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
 #include <utility>
 
-#include <Imath/half.h>
-
 namespace zel::base {
-
-using half = Imath::half;
 
 struct ImageExtents
 {
