@@ -6,6 +6,14 @@
 
 namespace zel::container {
 
+std::optional<Version> readVersionDataset(const GroupValues& group, const std::string& name)
+{
+    int32_t numbers[3];
+    if (!group.readIntDataset(name, numbers, 3))
+        return {};
+    return Version{numbers[0], numbers[1], numbers[2]};
+}
+
 std::string versionToString(const Version& version, bool withRevision)
 {
     std::string text = std::to_string(version.major) + "." + std::to_string(version.minor);

@@ -1,10 +1,15 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
+#include "container/group_values.h"
 #include "container/version.h"
 
 namespace zel::container {
+
+/// The version that a dataset of three numbers holds.
+std::optional<Version> readVersionDataset(const GroupValues& group, const std::string& name);
 
 /// "1.9", or "1.9.0" with the revision.
 std::string versionToString(const Version& version, bool withRevision);

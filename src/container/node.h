@@ -14,6 +14,9 @@ namespace zel::container {
 
 class ZelFile;
 
+/// The name that a new child gets: separators become "_".
+std::string toChildName(std::string_view text);
+
 /// Links further down than this are skipped, which bounds every recursion over nodes. Real files need a
 /// tenth.
 inline constexpr int kMaxTreeDepth = 200;
@@ -73,6 +76,13 @@ public:
         return nullptr;
     }
 
+    template <class Node>
+    const Node* findSelfOrAncestor() const
+    {
+        const auto* self = dynamic_cast<const Node*>(this);
+        return self ? self : findAncestor<Node>();
+    }
+
     size_t getNumChildren() const;
     bool hasChild(std::string_view name) const;
     /// The child of that name; in a file opened on demand it is made when first asked for.
@@ -96,16 +106,18 @@ public:
     {
         return getChild<Node>(child.name);
     }
+    /// Replaces a child of another class, but not one whose class only a later library knows: null then.
     template <class Node>
     Node* findOrCreate(const TypedChild<Node>& child)
     {
-        if (auto* found = find(child))
+        const std::string name = toChildName(child.name);
+        if (auto* found = getChild<Node>(name))
             return found;
-        return dynamic_cast<Node*>(createChild(child.name, Node::staticTypeKey(), true));
+        return dynamic_cast<Node*>(replaceChild(name, Node::staticTypeKey()));
     }
 
-    /// Makes a child with a new group; separators in the name become "_". A child that already has the name
-    /// is replaced when `overwrite` is set, otherwise the answer is null.
+    /// Makes a child with a new group under toChildName(name). A child that already has the name is replaced
+    /// when `overwrite` is set, otherwise the answer is null.
     ZelBaseNode* createChild(std::string_view name, std::string_view typeKey, bool overwrite);
     /// Whether there was such a child and it could be unlinked.
     bool removeChild(std::string_view name);
@@ -129,6 +141,7 @@ private:
     ZelBaseNode* openMember(const std::string& name, const ObjectInfo::Id& id) const;
     ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
                        const ObjectInfo::Id& id) const;
+    ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);
     void hold(ZelBaseNode& child) const;
     void release(ZelBaseNode& child);
 

@@ -50,6 +50,8 @@ bool isChildName(std::string_view name)
     return !name.empty() && name != "." && name.find_first_of("/\\") == name.npos;
 }
 
+} // namespace
+
 std::string toChildName(std::string_view text)
 {
     std::string name(text);
@@ -57,8 +59,6 @@ std::string toChildName(std::string_view text)
         name.begin(), name.end(), [](char c) { return c == '/' || c == '\\'; }, '_');
     return name;
 }
-
-} // namespace
 
 std::string ZelBaseNode::readTypeKey(hid_t group)
 {

@@ -2,7 +2,9 @@
 
 #include <type_traits>
 
+#include "base/text.h"
 #include "container/node.h"
+#include "container/version.h"
 
 namespace zel::container {
 
@@ -41,12 +43,68 @@ template <class Element, class Base = ZelBaseNode>
 struct ZelEnumerationNode : Typed<containerWord<"Enumeration", Element, Base>(), Base>
 {
     bool isEnumeration() const override { return true; }
+
+    /// The child of that number, or null when it's missing or of another class.
+    Element* getElement(uint64_t index) const
+    {
+        return this->template getChild<Element>(base::toDecimalString(index));
+    }
+    /// Makes the next child. A class that isn't an `Element` is refused.
+    Element* appendElement(std::string_view typeKey)
+    {
+        const std::string name = base::toDecimalString(uint64_t{this->getNumChildren()});
+        ZelBaseNode* child = this->createChild(name, typeKey, false);
+        auto* element = dynamic_cast<Element*>(child);
+        if (child && !element)
+            this->removeChild(name);
+        return element;
+    }
+};
+
+/// Colour specifications, measurements, and their geometries and devices, state the format version that they
+/// need.
+struct ZelVersionedNode : Abstract<ZelRegularNode>
+{
+    bool hasVersion() const;
+    /// 1.0.0 when none is stored.
+    Version getVersion() const;
+    void setVersion(const Version& version);
+};
+
+struct ZelResourceNode : Abstract<Typed<"Resource", ZelRegularNode>>
+{
+    bool isResource() const override { return true; }
+};
+
+struct ZelRepresentationNode : Abstract<Typed<"Representation", ZelRegularNode>>
+{
+    bool isRepresentation() const override { return true; }
+
+    bool hasVersion() const;
+    /// Unset when none is stored.
+    virtual Version getVersion() const;
+    /// Stores the version, or removes it when it's unset. With `propagate`, no representation around this one
+    /// keeps a lower version; with `updateFileVersion`, the file's own version follows.
+    virtual void setVersion(const Version& version, bool propagate, bool updateFileVersion);
+};
+
+/// Stands for another representation of the file.
+struct ZelRepresentationLookupNode
+    : Typed<containerWord<"Lookup", ZelRepresentationNode, ZelBaseNode>(), ZelRepresentationNode>
+{
+    /// The representation at the end of the chain when look-ups lead to look-ups; null when there is none.
+    ZelRepresentationNode* resolve() override { return findTarget(); }
+    /// The target's.
+    Version getVersion() const override;
+    void setVersion(const Version& version, bool propagate, bool updateFileVersion) override;
+
+private:
+    ZelRepresentationNode* findTarget() const;
 };
 
 // clang-format off
 
 // General nodes
-struct ZelMaterialNode : Typed<"Material", ZelRegularNode> {};
 struct ZelMetaDataNode : Typed<"MetaData", ZelRegularNode> {};
 struct ZelFileInfoNode : Typed<"FileInfo", ZelMetaDataNode> {};
 struct ZelRepresentationInfoNode : Typed<"RepresentationInfo", ZelMetaDataNode> {};
@@ -74,7 +132,6 @@ struct ZelLEDNode : Typed<"LED", ZelLampNode> {};
 struct ZelLinearLightNode : Typed<"LinearLight", ZelLampNode> {};
 
 // Colour specifications, measurements, their geometries and devices
-struct ZelVersionedNode : Abstract<ZelRegularNode> {};
 struct ZelColorSpecNode : Typed<"ColorSpec", ZelVersionedNode> {};
 struct ZelMeasurementNode : Typed<"Measurement", ZelVersionedNode> {};
 struct ZelMeasurementGeometryNode : Typed<"MeasurementGeometry", ZelVersionedNode> {};
@@ -98,7 +155,6 @@ struct ZelSphereGeometryDeviceSpecNode : Typed<"SphereGeometryDeviceSpec", ZelFi
 struct ZelVesDeviceSpecNode : Typed<"VesDeviceSpec", ZelDeviceSpecNode> {};
 
 // Resources: textures, values, colours and spectra
-struct ZelResourceNode : Abstract<Typed<"Resource", ZelRegularNode>> { bool isResource() const override { return true; } };
 struct ZelDataNode : Typed<"Data", ZelResourceNode> {};
 struct ZelImageNode : Typed<"Image", ZelDataNode> {};
 struct ZelPcaCompressedDataNode : Typed<"PcaCompressedData", ZelDataNode> {};
@@ -119,8 +175,6 @@ struct ZelChunkLookupOperatorNode : Typed<"ChunkLookupOperator", ZelAbstractLook
 struct ZelResourceLookupOperatorNode : Typed<"ResourceLookupOperator", ZelAbstractLookupOperatorNode> {};
 
 // Representations
-struct ZelRepresentationNode : Abstract<Typed<"Representation", ZelRegularNode>> { bool isRepresentation() const override { return true; } };
-struct ZelRepresentationLookupNode : Typed<containerWord<"Lookup", ZelRepresentationNode, ZelBaseNode>(), ZelRepresentationNode> {};
 struct ZelRepresentationOperatorNode : Abstract<ZelRepresentationNode> {};
 struct ZelSummationOperatorNode : Typed<"SummationOperator", ZelRepresentationOperatorNode> {};
 struct ZelSvbrdfNode : Typed<"Svbrdf", ZelSummationOperatorNode> {};

@@ -2,6 +2,7 @@
 
 #include <type_traits>
 
+#include "container/material_node.h"
 #include "container/node_classes.h"
 
 namespace zel::container {

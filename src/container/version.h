@@ -15,7 +15,8 @@ struct Version
     auto operator<=>(const Version&) const = default;
 };
 
-/// What the library reads and writes in full.
+/// What the library reads and writes in full: representations from the first of these versions to the second.
+inline constexpr Version kLowestRepresentationVersion{0, 1, 0};
 inline constexpr Version sdkRepresentationVersion{1, 9, 0};
 
 } // namespace zel::container

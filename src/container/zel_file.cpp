@@ -1,5 +1,6 @@
 #include "container/zel_file.h"
 
+#include <algorithm>
 #include <array>
 #include <stdexcept>
 
@@ -8,6 +9,7 @@
 #include "container/attribute_values.h"
 #include "container/format_version.h"
 #include "container/hdf5_file.h"
+#include "container/material_node.h"
 #include "container/tree_loader.h"
 
 namespace zel::container {
@@ -116,6 +118,26 @@ Version ZelFile::readVersion() const
 {
     const auto read = [&](const char* name) { return readInt32Attribute(root_->group(), name).value_or(0); };
     return {read(kVersionAttributes[0]), read(kVersionAttributes[1]), read(kVersionAttributes[2])};
+}
+
+void ZelFile::updateFileVersion()
+{
+    if (readVersion().major < 1)
+        return;
+    Version lowest, floor{1, 0, 0};
+    const auto* materials = root_->find(kMaterials);
+    for (size_t i = 0; materials && i < materials->getNumChildren(); ++i) {
+        const auto* material = dynamic_cast<ZelMaterialNode*>(materials->getChildByIndex(i));
+        const auto* representations = material ? material->getRepresentations() : nullptr;
+        for (size_t k = 0; representations && k < representations->getNumChildren(); ++k) {
+            const Version version = material->getRepresentationVersion(k);
+            if (version >= kLowestRepresentationVersion && (lowest == Version() || version < lowest))
+                lowest = version;
+            if (k == 0 && version > Version{1, 0, 0})
+                floor = {1, 1, 0};
+        }
+    }
+    writeVersion(std::max(lowest, floor));
 }
 
 void ZelFile::writeVersion(const Version& version)

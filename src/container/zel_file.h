@@ -39,6 +39,9 @@ public:
 
     /// What the root's attributes say; a missing number counts as 0.
     Version readVersion() const;
+    /// Writes the version that the materials' representations need. Files below version 1 keep theirs: their
+    /// data are laid out as it says.
+    void updateFileVersion();
 
     // The colour specifications that were read from the file's nodes or stored into them, by the nodes'
     // paths. They are shared with whoever else holds them, in other files too.
