@@ -280,4 +280,16 @@ SampledSpectrum getCieIlluminantSpectrum(CieSpectralIlluminant illuminant)
     return {wavelengths, {std::begin(kSpectra[row]), std::end(kSpectra[row])}};
 }
 
+SampledSpectrum illuminantSpectrum(base::CieIlluminant illuminant)
+{
+    using enum CieSpectralIlluminant;
+    // In the order of the files' words.
+    constexpr CieSpectralIlluminant kIlluminants[] = {A, D50, D55, D65, D75, E, F1, F2, F4, F7, F8, F11, F12};
+    if (!illuminant.isListed())
+        throw std::runtime_error("Unknown illuminant " + illuminant.narrowName());
+    if (illuminant == base::CieIlluminant::E)
+        return {{360, 830}, {1, 1}};
+    return getCieIlluminantSpectrum(kIlluminants[illuminant.value()]);
+}
+
 } // namespace zel::color

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/color_enumerations.h"
 #include "color/spectrum.h"
 
 namespace zel::color {
@@ -35,5 +36,7 @@ enum class CieSpectralIlluminant {
 /// The relative spectral power at 380 to 780 nm in steps of 5 nm, scaled to the mean 1. Throws
 /// std::runtime_error for a value outside the enumeration.
 SampledSpectrum getCieIlluminantSpectrum(CieSpectralIlluminant illuminant);
+/// The same for the illuminants that files name; E is 1 at 360 and 830 nm. Throws for an unlisted name.
+SampledSpectrum illuminantSpectrum(base::CieIlluminant illuminant);
 
 } // namespace zel::color

@@ -88,8 +88,9 @@ public:
     bool canReconstructSpectra(bool) const override { return true; }
     bool isSupportedByFormatVersion(const container::Version& version, std::wstring* reason) const override;
     std::optional<container::Version> getMinimumFormatVersion() const override;
-    ColorTransformPointer createTransformTo(const ColorSpec& target, SpectralResampling resampling,
-                                            ExampleSpectra fallback) const override;
+    ColorTransformPointer
+    createTransformTo(const ColorSpec& target, SpectralResampling resampling = SpectralResampling::CommonGrid,
+                      ExampleSpectra fallback = ExampleSpectra::Reflectances) const override;
     ColorTransformPointer createTransformToProjection(const SpectralProjectionSpec& target,
                                                       SpectralResampling resampling) const override;
     ColorTransformPointer createTransformFromSpectra(std::span<const float> wavelengths,
@@ -127,8 +128,9 @@ public:
     bool canReconstructSpectra(bool specificOnly) const override;
     bool isSupportedByFormatVersion(const container::Version& version, std::wstring* reason) const override;
     std::optional<container::Version> getMinimumFormatVersion() const override;
-    ColorTransformPointer createTransformTo(const ColorSpec& target, SpectralResampling resampling,
-                                            ExampleSpectra fallback) const override;
+    ColorTransformPointer
+    createTransformTo(const ColorSpec& target, SpectralResampling resampling = SpectralResampling::CommonGrid,
+                      ExampleSpectra fallback = ExampleSpectra::Reflectances) const override;
     ColorTransformPointer createTransformToProjection(const SpectralProjectionSpec& target,
                                                       SpectralResampling resampling) const override;
     ColorTransformPointer createTransformFromSpectra(std::span<const float> wavelengths,
@@ -158,5 +160,9 @@ makeTrichromaticColorSpec(const TrichromaticDefinition& definition, bool useMatr
 // "sRGB,E" and "XYZ,E": one object each for the process.
 const std::shared_ptr<const NonSpectralColorSpec>& defaultSrgbColorSpec();
 const std::shared_ptr<const NonSpectralColorSpec>& defaultXyzColorSpec();
+
+/// From the source's three channels to the target's. Throws std::runtime_error when they aren't three or
+/// there is no such matrix.
+base::Matrix3 getTrichromaticConversionMatrix(const ColorSpec& source, const ColorSpec& target);
 
 } // namespace zel::color

@@ -51,6 +51,11 @@ bool isTrichromatic(const FloatMatrix& matrix)
     return matrix.rows() == 3 && matrix.cols() == 3;
 }
 
+MatrixColorTransformPointer orNullUnlessFinite(MatrixColorTransformPointer transform)
+{
+    return transform && transform->getMatrix().allFinite() ? transform : nullptr;
+}
+
 } // namespace
 
 uint64_t ColorTransform::checkStrides(const StridedRange<const float>& source,
@@ -202,7 +207,7 @@ MatrixColorTransformPointer makeMatrixThenTransform(const FloatMatrix& matrix,
                                                     const MatrixColorTransformPointer& post)
 {
     const auto transform = std::make_shared<GenericMatrixColorTransform>(matrix);
-    return post ? transform->matrixConcatenate(post) : transform;
+    return orNullUnlessFinite(post ? transform->matrixConcatenate(post) : transform);
 }
 
 MatrixColorTransformPointer makeTransformThenMatrix(const MatrixColorTransformPointer& pre,
@@ -210,8 +215,8 @@ MatrixColorTransformPointer makeTransformThenMatrix(const MatrixColorTransformPo
 {
     if (pre && pre->getNumOutputChannels() != static_cast<uint64_t>(matrix.rows()))
         return nullptr;
-    return std::make_shared<GenericMatrixColorTransform>(
-        !pre || isIdentityColorTransform(pre) ? matrix : FloatMatrix(pre->getMatrix() * matrix));
+    return orNullUnlessFinite(std::make_shared<GenericMatrixColorTransform>(
+        !pre || isIdentityColorTransform(pre) ? matrix : FloatMatrix(pre->getMatrix() * matrix)));
 }
 
 MatrixColorTransformPointer chainMatrixTransforms(const MatrixColorTransformPointer& pre,
@@ -221,7 +226,8 @@ MatrixColorTransformPointer chainMatrixTransforms(const MatrixColorTransformPoin
     if (m1.cols() != m2.rows())
         return nullptr;
     const MatrixColorTransformPointer first = makeTransformThenMatrix(pre, m1 * m2);
-    const MatrixColorTransformPointer all = first && post ? first->matrixConcatenate(post) : first;
+    const MatrixColorTransformPointer all =
+        first ? makeMatrixThenTransform(first->getMatrix(), post) : nullptr;
     return all ? makeMatrixColorTransform(all->getMatrix()) : nullptr;
 }
 

@@ -154,7 +154,7 @@ MatrixColorTransformPointer makeMatrixColorTransform(const FloatMatrix& matrix);
 MatrixColorTransformPointer makeTrichromaticColorTransform(const base::Matrix3& matrix);
 
 // Transforms and matrices applied from left to right. Transforms may be null, and the result is null when the
-// channel counts don't meet.
+// channel counts don't meet or a value isn't finite.
 MatrixColorTransformPointer chainMatrixTransforms(const MatrixColorTransformPointer& pre,
                                                   const FloatMatrix& m1, const FloatMatrix& m2,
                                                   const MatrixColorTransformPointer& post);

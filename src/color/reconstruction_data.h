@@ -30,7 +30,7 @@ public:
     bool hasColorMatrices() const { return !colorMatrices_.empty(); }
     /// The transform to the channels of `target`, or null.
     MatrixColorTransformPointer findColorMatrix(const CanonicalProjectionPointer& target) const;
-    /// Null transforms are ignored, and transforms for a known target unless `overwrite`.
+    /// Ignores a transform that is null or not finite, and one for a known target unless `overwrite`.
     void insertColorMatrix(const CanonicalProjectionPointer& target, MatrixColorTransformPointer transform,
                            bool overwrite);
     void insertColorMatrices(const SpectralReconstructionSpec& other, bool overwrite);
@@ -50,6 +50,10 @@ private:
             return a == b || a->isApprox(*b);
         }
     };
+
+    bool isSame(const SpectralReconstructionSpec& other,
+                bool (CanonicalSpectralProjectionSpec::*isSameTarget)(const CanonicalSpectralProjectionSpec&)
+                    const) const;
 
     SpectrumArray toSpectralMatrix_;
     std::unordered_map<CanonicalProjectionPointer, MatrixColorTransformPointer, Hash, Equal> colorMatrices_;

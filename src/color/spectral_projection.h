@@ -19,6 +19,12 @@ enum class SpectralResampling {
     FineGrid    ///< The same, in steps of 1 nm.
 };
 
+/// For makeCommonWavelengthGrid.
+constexpr std::optional<float> forcedStep(SpectralResampling resampling)
+{
+    return resampling == SpectralResampling::FineGrid ? std::optional(1.0f) : std::nullopt;
+}
+
 /// The channels that a spectrum has before any matrix: those of an observer or of explicit response curves,
 /// under an illuminant. Immutable, and shared by all colour spaces that build on it.
 class CanonicalSpectralProjectionSpec
@@ -26,13 +32,15 @@ class CanonicalSpectralProjectionSpec
 public:
     struct Definition
     {
-        base::CieObserver observer;
-        SpectrumArray spectralResponse; ///< one curve a channel; used without a known observer
-        base::TristimulusMethod method; ///< without one the illuminant is E
-        base::CieIlluminant illuminant;
-        SampledSpectrum lightSpectrum; ///< used without a known illuminant
+        base::CieObserver observer = {};
+        SpectrumArray spectralResponse = {}; ///< one curve a channel; used without a known observer
+        base::TristimulusMethod method = {}; ///< without one the illuminant is E
+        base::CieIlluminant illuminant = {};
+        SampledSpectrum lightSpectrum = {}; ///< used without a known illuminant
         /// The channels' values for the white that is normalised to; mostly empty.
-        std::vector<float> illuminantNormalization;
+        std::vector<float> illuminantNormalization = {};
+
+        bool operator==(const Definition&) const = default;
     };
 
     /// A definition without a meaning gives an invalid projection.
@@ -53,11 +61,14 @@ public:
     uint64_t projectionHash() const { return projectionHash_; }
 
     /// The same stored form.
-    bool isIdentical(const CanonicalSpectralProjectionSpec& other) const;
+    bool isIdentical(const CanonicalSpectralProjectionSpec& other) const
+    {
+        return definition_ == other.definition_;
+    }
     /// The same meaning.
-    bool equals(const CanonicalSpectralProjectionSpec& other) const;
+    bool equals(const CanonicalSpectralProjectionSpec& other) const { return hasSameMeaning(other, true); }
     /// The same meaning up to rounding.
-    bool isApprox(const CanonicalSpectralProjectionSpec& other) const;
+    bool isApprox(const CanonicalSpectralProjectionSpec& other) const { return hasSameMeaning(other, false); }
 
     /// The matrix from spectra on the grid to the channels, scaled so that a white spectrum of 1 has the
     /// luminance 1. Not finite when the grid and the curves don't meet.
@@ -70,6 +81,7 @@ private:
     SpectrumArray responseCurves() const;
     SampledSpectrum illuminantSpectrum() const;
     SpectrumArray multiplyByIlluminant() const;
+    bool hasSameMeaning(const CanonicalSpectralProjectionSpec& other, bool exactly) const;
 
     Definition definition_;
     SpectrumArray canonicalProjection_;
@@ -106,6 +118,8 @@ public:
                                                    SpectralResampling resampling) const;
 
 private:
+    bool agreesWithChromaticities(const MatrixColorTransform& matrix) const;
+
     CanonicalProjectionPointer canonical_;
     std::optional<ColorSpaceChromaticities> chromaticities_;
     MatrixColorTransformPointer matrix_;

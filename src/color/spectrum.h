@@ -17,6 +17,8 @@ struct SampledSpectrum
 {
     std::vector<float> wavelengths;
     std::vector<float> values;
+
+    bool operator==(const SampledSpectrum&) const = default;
 };
 
 /// Several spectra over the same wavelengths: spectrum i is row i of `values`, wavelength j its column j.
@@ -54,6 +56,12 @@ struct SpectrumArray
     void setSpectrum(uint64_t i, std::span<const float> spectrum)
     {
         std::copy(spectrum.begin(), spectrum.end(), values.row(i).begin());
+    }
+
+    bool operator==(const SpectrumArray& other) const
+    {
+        return wavelengths == other.wavelengths && values.rows() == other.values.rows() &&
+               values.cols() == other.values.cols() && values == other.values;
     }
 };
 
