@@ -1,11 +1,11 @@
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <functional>
 #include <limits>
 #include <numeric>
 #include <stdexcept>
 
+#include "base/half_conversion.h"
 #include "container/group_values.h"
 #include "container/open_dataset.h"
 
@@ -21,19 +21,6 @@ bool readAll(const OpenDataset& dataset, hid_t memoryType, void* values)
 {
     return dataset.numElements() == 0 ||
            H5Dread(dataset.id(), memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0;
-}
-
-/// Turns the halves that fill the second half of `values` into floats. A block of floats never reaches halves
-/// that are still to be read.
-void widenInPlace(float* values, uint64_t count)
-{
-    std::array<base::half, 256> block;
-    for (uint64_t done = 0; done < count; done += block.size()) {
-        const uint64_t size = std::min<uint64_t>(block.size(), count - done);
-        const auto* halves = reinterpret_cast<const std::byte*>(values) + (count + done) * sizeof(base::half);
-        std::memcpy(block.data(), halves, size * sizeof(base::half));
-        std::copy_n(block.begin(), size, values + done);
-    }
 }
 
 /// Infinity and NaN become what HDF5 makes of them in float data.
@@ -158,10 +145,10 @@ bool GroupValues::readFloatDataset(const std::string& name, float* values, uint6
         return false;
     if (!dataset.holdsHalfBits())
         return readAll(dataset, H5T_NATIVE_FLOAT, values);
-    void* secondHalf = reinterpret_cast<std::byte*>(values) + count * sizeof(base::half);
-    if (!readAll(dataset, H5T_NATIVE_UINT16, secondHalf))
+    base::half* halves = base::halvesAtEnd(values, count);
+    if (!readAll(dataset, H5T_NATIVE_UINT16, halves))
         return false;
-    widenInPlace(values, count);
+    base::convertHalfToFloat(halves, values, count);
     return true;
 }
 
@@ -175,7 +162,7 @@ bool GroupValues::readHalfDataset(const std::string& name, base::half* values, u
     std::vector<float> floats(count);
     if (!readAll(dataset, H5T_NATIVE_FLOAT, floats.data()))
         return false;
-    std::copy(floats.begin(), floats.end(), values);
+    base::convertFloatToHalf(floats.data(), values, count);
     return true;
 }
 

@@ -28,6 +28,8 @@ enum class ResourceKind : int32_t {
 ResourceKind getResourceKind(const ZelResourceNode& resource);
 /// Whether the resource holds values for each texel, or resources that do.
 bool isTexture(const ZelResourceNode& resource);
+/// A level of a mip map or a member of an enumeration; null beyond them.
+const ZelResourceNode* getMember(const ZelResourceNode& resource, size_t index);
 
 /// Files below version 1 keep sizes, origins and channels of textures in other places, such as the metadata
 /// of the representation that uses the texture.
@@ -80,6 +82,10 @@ std::optional<StoredSpectrum> getSpectrum(const ZelResourceNode& resource);
 bool canConvertToSpectra(const ZelResourceNode& resource, bool acceptNonSpectral);
 /// The colour specification of the values, or null.
 container::ZelColorSpecNode* getColorSpecNode(const ZelResourceNode& resource);
+
+/// Some values hold for everything below the resource that has them: the nearest of `resource` and those
+/// around it with a dataset of that name, or null.
+const ZelResourceNode* findDatasetHolder(const ZelResourceNode& resource, const std::string& dataset);
 
 /// The names that lead to the resource from the outermost one around it, which isn't named itself.
 std::string buildResourceNodePath(const ZelResourceNode& resource);

@@ -16,6 +16,8 @@ namespace zel::nodes {
 /// Empty when nothing names the axes.
 std::vector<std::wstring> readLayout(const container::ZelResourceNode& resource);
 
+/// Whether these can be the names of `rank` axes. Neither "V" nor "U" may come twice.
+bool isPossibleLayout(std::span<const std::wstring> names, size_t rank);
 /// The position of the rows' axis among `rank` stored ones, that of the columns', and then those of the
 /// others in stored order. Where "V" or "U" is missing, all keep their order. Without names, or with names
 /// that contradict the rank or each other, four axes are slices, rows, columns and channels.

@@ -2,6 +2,5 @@
 
 // The whole interface of the library.
 #include <zel/decoding/concurrency.h>
-#include <zel/decoding/handles.h>
 #include <zel/decoding/logging.h>
 #include <zel/decoding/progress.h>

@@ -1,0 +1,178 @@
+// The size of a resource and where its first row lies.
+
+#include <algorithm>
+#include <limits>
+
+#include "container/node_dispatch.h"
+#include "nodes/resource_nodes.h"
+#include "nodes/texture_layout.h"
+#include "nodes/texture_reading.h"
+
+namespace zel::nodes {
+namespace {
+
+using Kind = ResourceKind;
+
+struct Axis
+{
+    const char* pixels;
+    const char* millimetres;
+    const wchar_t* name;
+    uint64_t base::ImageExtents::*extent;
+};
+constexpr Axis kWidth{"WidthPixel", "WidthMM", L"U", &base::ImageExtents::width};
+constexpr Axis kHeight{"HeightPixel", "HeightMM", L"V", &base::ImageExtents::height};
+
+template <class T>
+std::optional<T> readNumber(const container::ZelBaseNode& node, const char* dataset)
+{
+    T value;
+    return node.readDataset(dataset, &value, 1) ? std::optional(value) : std::nullopt;
+}
+
+std::optional<int32_t> toPixels(uint64_t extent)
+{
+    return static_cast<int32_t>(std::min<uint64_t>(extent, std::numeric_limits<int32_t>::max()));
+}
+
+/// The number that the resource or the nearest one around it has.
+template <class T>
+std::optional<T> findNumber(const ZelResourceNode* resource, const char* dataset)
+{
+    const ZelResourceNode* holder = resource ? findDatasetHolder(*resource, dataset) : nullptr;
+    return holder ? readNumber<T>(*holder, dataset) : std::nullopt;
+}
+
+const ZelResourceNode* getParentResource(const ZelResourceNode& resource)
+{
+    return dynamic_cast<const ZelResourceNode*>(resource.parent());
+}
+
+/// The extent of the axis that the layout calls by its name, or else what the texture says of itself.
+std::optional<int32_t> readStatedPixels(const ZelResourceNode& texture, const Axis& axis)
+{
+    const std::vector<std::wstring> names = readLayout(texture);
+    const auto named = std::ranges::find(names, axis.name);
+    if (named != names.end() && isPossibleLayout(names, getDataNumDims(texture)))
+        return toPixels(getDataDimExtent(texture, named - names.begin()));
+    return readNumber<int32_t>(texture, axis.pixels);
+}
+
+std::optional<int32_t> readTextureExtent(const ZelResourceNode& texture, const Axis& axis)
+{
+    const auto extents = getTextureExtents(texture, 0, true);
+    return extents ? toPixels((*extents).*axis.extent) : std::nullopt;
+}
+
+template <class Node>
+bool is(const ZelResourceNode& resource)
+{
+    return dynamic_cast<const Node*>(&resource);
+}
+
+std::optional<int32_t> findPixels(const ZelResourceNode& resource, const Axis& axis)
+{
+    switch (getResourceKind(resource)) {
+    case Kind::Data:
+        if (is<container::ZelPcaCompressedDataNode>(resource) ||
+            is<container::ZelJp2kCompressedDataNode>(resource))
+            return findNumber<int32_t>(&resource,
+                                       axis.pixels); // the stored extents are those of other values
+        if (is<container::ZelImageNode>(resource))
+            return getDataNumDims(resource) == 3 ? readTextureExtent(resource, axis) : std::nullopt;
+        if (const auto stated = readStatedPixels(resource, axis))
+            return stated;
+        return resource.getDatasetNumElements("Data") < 2 ? std::nullopt : readTextureExtent(resource, axis);
+    case Kind::MipMap: {
+        const ZelResourceNode* first = getMember(resource, 0);
+        return first ? findPixels(*first, axis) : std::nullopt;
+    }
+    case Kind::Enumeration: {
+        if (const auto own = findNumber<int32_t>(&resource, axis.pixels))
+            return own;
+        const ZelResourceNode* first = getMember(resource, 0);
+        return first && is<container::ZelDataNode>(*first) ? readStatedPixels(*first, axis) : std::nullopt;
+    }
+    case Kind::Collection:
+        return findNumber<int32_t>(&resource, axis.pixels);
+    default:
+        return 1;
+    }
+}
+
+std::optional<float> findMillimetres(const ZelResourceNode& resource, const Axis& axis)
+{
+    const Kind kind = getResourceKind(resource);
+    if (!isTexture(resource))
+        return 0.0f;
+    if (const auto own = readNumber<float>(resource, axis.millimetres))
+        return own;
+    const size_t numMembers = kind == Kind::MipMap ? resource.getNumChildren() : kind == Kind::Enumeration;
+    for (size_t i = 0; i < numMembers; ++i)
+        if (const ZelResourceNode* member = getMember(resource, i);
+            member && is<container::ZelDataNode>(*member))
+            if (const auto size = readNumber<float>(*member, axis.millimetres))
+                return size;
+    return findNumber<float>(getParentResource(resource), axis.millimetres);
+}
+
+bool writeMillimetres(ZelResourceNode& resource, const Axis& axis, float size)
+{
+    return isTexture(resource) && resource.writeDataset(axis.millimetres, &size) &&
+           resource.setDatasetDataType(axis.millimetres, {});
+}
+
+} // namespace
+
+int32_t getWidthPixel(const ZelResourceNode& resource, int32_t otherwise, LegacyPlaces)
+{
+    return findPixels(resource, kWidth).value_or(otherwise);
+}
+
+int32_t getHeightPixel(const ZelResourceNode& resource, int32_t otherwise, LegacyPlaces)
+{
+    return findPixels(resource, kHeight).value_or(otherwise);
+}
+
+float getWidthMM(const ZelResourceNode& resource, float otherwise, LegacyPlaces)
+{
+    return findMillimetres(resource, kWidth).value_or(otherwise);
+}
+
+float getHeightMM(const ZelResourceNode& resource, float otherwise, LegacyPlaces)
+{
+    return findMillimetres(resource, kHeight).value_or(otherwise);
+}
+
+bool setWidthMM(ZelResourceNode& resource, float width)
+{
+    return writeMillimetres(resource, kWidth, width);
+}
+
+bool setHeightMM(ZelResourceNode& resource, float height)
+{
+    return writeMillimetres(resource, kHeight, height);
+}
+
+base::TextureOrigin getTextureOrigin(const ZelResourceNode& resource, base::TextureOrigin otherwise,
+                                     LegacyPlaces)
+{
+    if (!isTexture(resource))
+        return {};
+    const base::TextureOrigin own(resource.readWideStringDatasetOr("TextureOrigin", L""));
+    if (own.isListed())
+        return own;
+    const ZelResourceNode* parent = getParentResource(resource);
+    return parent ? getTextureOrigin(*parent, base::TextureOrigin::TopLeft) : otherwise;
+}
+
+bool setTextureOrigin(ZelResourceNode& resource, base::TextureOrigin origin)
+{
+    if (!isTexture(resource))
+        return false;
+    return origin.empty() ? resource.removeDataset("TextureOrigin")
+                          : resource.writeStringDataset(
+                                "TextureOrigin", base::EncodedString::fromWide(origin.orEmptyWideString()));
+}
+
+} // namespace zel::nodes
