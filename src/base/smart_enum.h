@@ -92,8 +92,11 @@ private:
     static EnumTable& table()
     {
         static Immortal<EnumTable> table{std::span<const char* const>(Words::words)};
+        static_cast<void>(&builtAtLoad_);
         return *table;
     }
+    /// Every vocabulary that the program uses is complete before main: no call pays for building it.
+    inline static const EnumTable& builtAtLoad_ = table();
 
     const EnumEntry* entry_ = nullptr;
 };

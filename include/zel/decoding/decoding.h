@@ -2,5 +2,6 @@
 
 // The whole interface of the library.
 #include <zel/decoding/concurrency.h>
+#include <zel/decoding/handles.h>
 #include <zel/decoding/logging.h>
 #include <zel/decoding/progress.h>

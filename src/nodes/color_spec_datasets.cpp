@@ -1,0 +1,56 @@
+#include "nodes/color_spec_datasets.h"
+
+#include "container/material_node.h"
+#include "container/zel_file.h"
+
+namespace zel::nodes {
+
+using base::ColorSpecType;
+using container::Version;
+
+ZelColorSpecNode* getReferencedColorSpecNode(const container::ZelBaseNode& node)
+{
+    std::string name;
+    if (!node.file() || !node.readUtf8StringDataset("RColorSpec", name))
+        return nullptr;
+    const auto* specs = node.file()->root()->find(container::kColorSpecs);
+    return specs ? specs->getChild<ZelColorSpecNode>(name) : nullptr;
+}
+
+ColorSpecType readColorSpecType(const container::ZelBaseNode& node, ColorSpecType otherwise)
+{
+    std::wstring type;
+    return node.readWideStringDataset("Type", type) ? ColorSpecType(type) : otherwise;
+}
+
+ColorSpecType readColorSpecNodeType(const ZelColorSpecNode& spec)
+{
+    const Version version = spec.getVersion();
+    if (!spec.hasVersion() || version >= Version{1, 6, 1})
+        return readColorSpecType(spec);
+    return version == Version{1, 6, 0} && spec.getDatasetNumElements("Wavelengths") > 0
+               ? ColorSpecType::Spectral
+               : ColorSpecType::NonSpectral;
+}
+
+std::map<std::string, base::Matrix3> readColorMatrices(const ZelColorSpecNode& spec)
+{
+    std::map<std::string, base::Matrix3> matrices;
+    if (const auto* group = spec.find(kColorMatrices))
+        for (const std::string& name : group->listDatasetNames()) {
+            base::Matrix3 matrix;
+            if (group->readFloatDataset(name, matrix.data(), matrix.size()))
+                matrices.emplace(name, matrix);
+        }
+    return matrices;
+}
+
+bool writeMatrix3x3Dataset(container::ZelBaseNode& node, const std::string& name, const base::Matrix3& matrix)
+{
+    if (!node.writeDataset(name, matrix.data(), std::array<uint64_t, 2>{3, 3}))
+        return false;
+    node.clearDatasetDataType(name);
+    return true;
+}
+
+} // namespace zel::nodes

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "base/color_enumerations.h"
+#include "base/matrix3.h"
+#include "container/node_classes.h"
+
+namespace zel::nodes {
+
+using container::ZelColorSpecNode;
+
+/// The colour specification that "RColorSpec" names, or null.
+ZelColorSpecNode* getReferencedColorSpecNode(const container::ZelBaseNode& node);
+
+/// What "Type" says, which may be nothing or an unlisted word; `otherwise` without one.
+base::ColorSpecType readColorSpecType(const container::ZelBaseNode& node,
+                                      base::ColorSpecType otherwise = base::ColorSpecType::NonSpectral);
+/// Whether the specification is spectral was stored in another way before version 1.6.1.
+base::ColorSpecType readColorSpecNodeType(const ZelColorSpecNode& spec);
+
+// Children of a colour specification:
+inline constexpr container::TypedChild<container::ZelSpectrumArrayNode> kToSpectralMatrix{"ToSpectralMatrix"};
+inline constexpr container::TypedChild<container::ZelRegularNode> kColorMatrices{
+    container::kPrefixed<"ColorMatrices">};
+
+/// The matrices from the channels to other colour spaces, by the names of those.
+std::map<std::string, base::Matrix3> readColorMatrices(const ZelColorSpecNode& spec);
+bool writeMatrix3x3Dataset(container::ZelBaseNode& node, const std::string& name,
+                           const base::Matrix3& matrix);
+
+} // namespace zel::nodes
