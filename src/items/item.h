@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "items/resource.h"
+
+namespace zel::items {
+
+/// A model parameter of an item. Words of named enumerations are held as texts.
+using ItemParameterValue = std::variant<bool, int32_t, float, std::wstring, std::vector<int32_t>,
+                                        std::vector<float>, std::vector<std::wstring>>;
+
+/// Whether a copied item tree shares the resources of the original or gets copies that it may change. Items
+/// that shared one resource share its one copy.
+enum class ResourceCopies { Shared, Own };
+
+/// The base of the editable copy of a material in memory: material, representations, resources. Each item
+/// owns its children; none keeps a node, so that items outlive the file that they were read from.
+class ZelItem
+{
+public:
+    virtual ~ZelItem() = default;
+    ZelItem& operator=(const ZelItem&) = delete;
+
+    ZelItem* parent() const { return parent_; }
+
+    std::map<std::string, ItemParameterValue, std::less<>> parameters;
+    std::string name; ///< the TypeKey of a representation whose class isn't known; empty otherwise
+
+    // Of every resource below the item.
+    virtual void setWidthMM(double width) = 0;
+    virtual void setHeightMM(double height) = 0;
+    virtual PixelSize getPixelSize() const = 0; ///< the largest, for each axis
+    virtual SizeMM getSizeMM() const = 0;       ///< the largest, for each axis
+    virtual SizeMM getMinSizeMM() const = 0;
+    virtual void collectResources(std::set<std::string>& locations) const = 0;
+
+    virtual size_t getNumChildren() const = 0;
+    /// Null past the end.
+    virtual ZelItem* getChild(size_t index) const = 0;
+
+protected:
+    ZelItem() = default;
+    /// A copy has no parent until an item takes it.
+    ZelItem(const ZelItem& other) : parameters(other.parameters), name(other.name) {}
+
+    template <class Child>
+    Child* adopt(Child* child)
+    {
+        static_cast<ZelItem*>(child)->parent_ = this;
+        return child;
+    }
+
+private:
+    ZelItem* parent_ = nullptr;
+};
+
+// Parameters by key. A value of another type throws std::bad_variant_access.
+
+std::wstring getStringParameterOr(const ZelItem& item, std::string_view key,
+                                  const std::wstring& otherwise = {});
+/// False when there is none.
+bool getBoolParameter(const ZelItem& item, std::string_view key);
+int32_t getIntParameterOr(const ZelItem& item, std::string_view key, int32_t otherwise);
+float getFloatParameterOr(const ZelItem& item, std::string_view key, float otherwise);
+std::vector<float> getFloatListParameterOr(const ZelItem& item, std::string_view key,
+                                           const std::vector<float>& otherwise = {});
+/// In Windows-1252; empty when there is none or a character doesn't fit.
+std::string getNarrowStringParameter(const ZelItem& item, std::string_view key);
+void setStringParameter(ZelItem& item, std::string_view key, std::string_view text);
+
+/// Whether `a` is `b` or an item above it.
+bool isAncestorItem(const ZelItem* a, const ZelItem* b);
+/// The next item of a walk that visits each item before its children; null at the end.
+ZelItem* nextItemInPreOrder(const ZelItem* item, bool skipChildren = false);
+
+} // namespace zel::items
