@@ -1,5 +1,4 @@
 // uses: base
-#include "base/image_resampling.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -7,6 +6,8 @@
 #include <vector>
 
 #include <benchmark/benchmark.h>
+
+#include "base/image_resampling.h"
 
 namespace zel::base {
 namespace {
@@ -134,41 +135,26 @@ BENCHMARK(bilinearEnlargement)->Unit(benchmark::kMillisecond);
 
 constexpr uint64_t kNumConverted = uint64_t(1) << 24;
 
-void copyOfFloats(benchmark::State& state)
+template <auto convert, class From, class To>
+void conversion(benchmark::State& state)
 {
-    const std::vector<float> source(kNumConverted, 0.25f);
-    std::vector<float> destination(kNumConverted);
+    const std::vector<From> source(kNumConverted, From(0.25f));
+    std::vector<To> destination(kNumConverted);
     for (auto _ : state) {
-        std::memcpy(destination.data(), source.data(), kNumConverted * sizeof(float));
+        convert(source.data(), destination.data(), kNumConverted);
         benchmark::ClobberMemory();
     }
     state.SetItemsProcessed(state.iterations() * kNumConverted);
 }
-BENCHMARK(copyOfFloats)->Unit(benchmark::kMillisecond);
 
-void halfToFloat(benchmark::State& state)
+void copyFloats(const float* source, float* destination, uint64_t count)
 {
-    const std::vector<half> source(kNumConverted, half(0.25f));
-    std::vector<float> destination(kNumConverted);
-    for (auto _ : state) {
-        convertHalfToFloat(source.data(), destination.data(), kNumConverted);
-        benchmark::ClobberMemory();
-    }
-    state.SetItemsProcessed(state.iterations() * kNumConverted);
+    std::memcpy(destination, source, count * sizeof(float));
 }
-BENCHMARK(halfToFloat)->Unit(benchmark::kMillisecond);
 
-void floatToHalf(benchmark::State& state)
-{
-    const std::vector<float> source(kNumConverted, 0.25f);
-    std::vector<half> destination(kNumConverted);
-    for (auto _ : state) {
-        convertFloatToHalf(source.data(), destination.data(), kNumConverted);
-        benchmark::ClobberMemory();
-    }
-    state.SetItemsProcessed(state.iterations() * kNumConverted);
-}
-BENCHMARK(floatToHalf)->Unit(benchmark::kMillisecond);
+BENCHMARK(conversion<copyFloats, float, float>)->Name("copyOfFloats")->Unit(benchmark::kMillisecond);
+BENCHMARK(conversion<convertHalfToFloat, half, float>)->Name("halfToFloat")->Unit(benchmark::kMillisecond);
+BENCHMARK(conversion<convertFloatToHalf, float, half>)->Name("floatToHalf")->Unit(benchmark::kMillisecond);
 
 } // namespace
 } // namespace zel::base

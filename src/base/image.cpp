@@ -15,12 +15,13 @@ namespace zel::base {
 
 namespace {
 
-/// The float value of an integer of a fixed-point scale: the division is in double precision, so that the
-/// largest value gives exactly 1.
+/// A fixed-point value, of which the largest is exactly 1.
 template <class T>
 float normalized(T value)
 {
-    return static_cast<float>(std::max(value / static_cast<double>(std::numeric_limits<T>::max()), -1.0));
+    // For bytes, the quotient of floats is the rounded quotient of doubles already.
+    using Quotient = std::conditional_t<sizeof(T) == 1, float, double>;
+    return static_cast<float>(std::max(value / Quotient(std::numeric_limits<T>::max()), Quotient(-1)));
 }
 
 /// Zeros, or null. Large blocks come cleared from the system, so that no loop touches them before their first
@@ -107,6 +108,8 @@ template <class T>
 void copyImageChannels(Image<T>& destination, uint64_t destinationChannel, uint64_t sourceChannel,
                        uint64_t count, const Image<T>& source)
 {
+    if (destination.isEmpty())
+        return;
     const auto holds = [count](const Image<T>& image, uint64_t first) {
         return first <= image.channels() && count <= image.channels() - first;
     };

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "base/half_conversion.h"
-
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
 #include <utility>
+
+#include "base/half_conversion.h"
 
 namespace zel::base {
 

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "base/image.h"
-
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <limits>
 #include <type_traits>
+
+#include "base/image.h"
 
 namespace zel::base {
 

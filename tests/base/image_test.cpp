@@ -105,6 +105,8 @@ TEST(Image, CopiesRunsOfChannelsFromPixelToPixel)
     EXPECT_THROW(copyImageChannels(destination, 0, 2, 2, source), std::invalid_argument);
     Image<int> larger(3, 1, 1, 4);
     EXPECT_THROW(copyImageChannels(larger, 0, 0, 1, source), std::invalid_argument);
+    Image<int> empty;
+    EXPECT_NO_THROW(copyImageChannels(empty, 0, 0, 1, source));
 }
 
 TEST(Image, FlipsTheRowsOfEachSlice)
