@@ -169,11 +169,10 @@ std::optional<std::array<float, 3>> getColor(const ZelResourceNode& resource)
     return color;
 }
 
-std::vector<float> readFloatList(const ZelResourceNode& resource, const char* dataset)
+std::vector<float> readFloatList(const container::ZelBaseNode& node, const std::string& dataset)
 {
-    std::vector<float> values(resource.getDatasetRank(dataset) == 1 ? resource.getDatasetNumElements(dataset)
-                                                                    : 0);
-    return resource.readFloatDataset(dataset, values.data(), values.size()) ? values : std::vector<float>();
+    std::vector<float> values(node.getDatasetRank(dataset) == 1 ? node.getDatasetNumElements(dataset) : 0);
+    return node.readFloatDataset(dataset, values.data(), values.size()) ? values : std::vector<float>();
 }
 
 std::vector<float> getValues(const ZelResourceNode& resource)

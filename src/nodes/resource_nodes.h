@@ -83,6 +83,9 @@ bool canConvertToSpectra(const ZelResourceNode& resource, bool acceptNonSpectral
 /// The colour specification of the values, or null.
 container::ZelColorSpecNode* getColorSpecNode(const ZelResourceNode& resource);
 
+/// All values of a dataset of one dimension; empty for any other.
+std::vector<float> readFloatList(const container::ZelBaseNode& node, const std::string& dataset);
+
 /// Some values hold for everything below the resource that has them: the nearest of `resource` and those
 /// around it with a dataset of that name, or null.
 const ZelResourceNode* findDatasetHolder(const ZelResourceNode& resource, const std::string& dataset);

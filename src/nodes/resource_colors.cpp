@@ -1,0 +1,104 @@
+// What the values of a resource stand for, and whether they are spectra.
+
+#include "container/node_paths.h"
+#include "nodes/color_spec_datasets.h"
+#include "nodes/resource_nodes.h"
+
+namespace zel::nodes {
+namespace {
+
+using Kind = ResourceKind;
+
+/// The colour specification of colours; null for other values and for colours that have none.
+const ZelColorSpecNode* findOwnColorSpec(const ZelResourceNode& resource)
+{
+    const bool isColor = readImageNodeType(resource, {}, LegacyPlaces::Ignore) == base::TextureChannel::Color;
+    return isColor ? getColorSpecNode(resource) : nullptr;
+}
+
+bool isSpectralSpec(const ZelColorSpecNode& spec)
+{
+    return readColorSpecNodeType(spec) == base::ColorSpecType::Spectral;
+}
+
+/// The only member of an enumeration answers for it.
+const ZelResourceNode* findOnlyMember(const ZelResourceNode& enumeration)
+{
+    return enumeration.getNumChildren() == 1 ? getMember(enumeration, 0) : nullptr;
+}
+
+} // namespace
+
+base::TextureChannel readImageNodeType(const ZelResourceNode& resource, base::TextureChannel otherwise,
+                                       LegacyPlaces)
+{
+    const ZelResourceNode* holder = findDatasetHolder(resource, "Type");
+    return holder ? base::TextureChannel(holder->readWideStringDatasetOr("Type", L"")) : otherwise;
+}
+
+bool writeType(ZelResourceNode& resource, base::TextureChannel channel)
+{
+    return channel.empty() ? resource.removeDataset("Type")
+                           : resource.writeStringDataset(
+                                 "Type", base::EncodedString::fromWide(channel.orEmptyWideString()));
+}
+
+ZelColorSpecNode* getColorSpecNode(const ZelResourceNode& resource)
+{
+    for (const auto* node = &resource; node; node = dynamic_cast<const ZelResourceNode*>(node->parent())) {
+        if (auto* linked = dynamic_cast<ZelColorSpecNode*>(resolveLinkDataset(*node, "ColorSpec")))
+            return linked;
+        if (auto* named = getReferencedColorSpecNode(*node))
+            return named;
+    }
+    return nullptr;
+}
+
+std::vector<float> getWavelengths(const ZelResourceNode& resource)
+{
+    if (getResourceKind(resource) == Kind::Spectrum)
+        return readFloatList(resource, "Wavelengths");
+    const ZelColorSpecNode* spec = findOwnColorSpec(resource);
+    return spec && isSpectralSpec(*spec) ? readFloatList(*spec, "Wavelengths") : std::vector<float>();
+}
+
+bool isSpectral(const ZelResourceNode& resource)
+{
+    switch (getResourceKind(resource)) {
+    case Kind::Spectrum:
+        return true;
+    case Kind::TrichromaticColor:
+        return false;
+    case Kind::Enumeration: {
+        const ZelResourceNode* member = findOnlyMember(resource);
+        return member && isSpectral(*member);
+    }
+    default: {
+        const ZelColorSpecNode* spec = findOwnColorSpec(resource);
+        return spec && isSpectralSpec(*spec);
+    }
+    }
+}
+
+std::optional<StoredSpectrum> getSpectrum(const ZelResourceNode& resource)
+{
+    if (getResourceKind(resource) == Kind::Enumeration) {
+        const ZelResourceNode* member = findOnlyMember(resource);
+        return member ? getSpectrum(*member) : std::nullopt;
+    }
+    if (isTexture(resource) || getResourceKind(resource) == Kind::TrichromaticColor)
+        return {};
+    StoredSpectrum spectrum{getWavelengths(resource), getValues(resource)};
+    return spectrum.wavelengths.empty() || spectrum.values.empty() ? std::nullopt : std::optional(spectrum);
+}
+
+bool canConvertToSpectra(const ZelResourceNode& resource, bool acceptNonSpectral)
+{
+    const ZelColorSpecNode* spec = acceptNonSpectral ? nullptr : findOwnColorSpec(resource);
+    if (!spec || isSpectralSpec(*spec))
+        return true;
+    const auto* spectra = spec->find(kToSpectralMatrix);
+    return spectra && spectra->getDatasetNumElements("Wavelengths") != 0;
+}
+
+} // namespace zel::nodes
