@@ -16,10 +16,11 @@ struct FileSettings
     unsigned deflateLevel() const;
 
     bool readOnly;
-    std::filesystem::path path; ///< absolute, so that it holds after a change of folder
-    Hdf5Handle datasetCreation; ///< for large datasets
-    Hdf5Handle groupCreation;   ///< groups remember the order in which their children were created
-    Hdf5Handle linkAccess;      ///< never follows a link into another file, not even behind a soft link
+    std::filesystem::path path;     ///< absolute, so that it holds after a change of folder
+    Hdf5Handle datasetCreation;     ///< for large datasets
+    Hdf5Handle groupCreation;       ///< groups remember the order in which their children were created
+    Hdf5Handle linkAccess;          ///< never follows a link into another file, not even behind a soft link
+    mutable uint64_t numWrites = 0; ///< grows with each change of the file
 };
 
 } // namespace zel::container

@@ -81,7 +81,9 @@ bool linkDataset(hid_t group, const std::string& name, hid_t dataset, bool isTak
 bool GroupValues::mayWrite() const
 {
     const bool writable = settings_ && !settings_->readOnly;
-    if (!writable)
+    if (writable)
+        ++settings_->numWrites;
+    else
         ZEL_LOG(base::zelLogger, Warning, "File is read-only. No data written or removed.");
     return writable;
 }

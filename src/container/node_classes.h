@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "container/node.h"
+#include "container/until_written.h"
 #include "container/version.h"
 
 namespace zel::container {
@@ -71,6 +72,18 @@ struct ZelVersionedNode : Abstract<ZelRegularNode>
     void setVersion(const Version& version);
 };
 
+/// A document of typed properties, which are its datasets. It may hold further documents.
+struct ZelMetaDataNode : Typed<"MetaData", ZelRegularNode>
+{
+    const std::vector<std::string>& getPropertyNames() const;
+    const std::vector<ZelMetaDataNode*>& getSubDocuments() const;
+
+private:
+    // Hosts ask for one after the other.
+    mutable UntilWritten<std::vector<std::string>> propertyNames_;
+    mutable UntilWritten<std::vector<ZelMetaDataNode*>> subDocuments_;
+};
+
 struct ZelResourceNode : Abstract<Typed<"Resource", ZelRegularNode>>
 {
     bool isResource() const override { return true; }
@@ -105,7 +118,6 @@ private:
 // clang-format off
 
 // General nodes
-struct ZelMetaDataNode : Typed<"MetaData", ZelRegularNode> {};
 struct ZelFileInfoNode : Typed<"FileInfo", ZelMetaDataNode> {};
 struct ZelRepresentationInfoNode : Typed<"RepresentationInfo", ZelMetaDataNode> {};
 struct ZelProcessingInfoNode : Typed<"ProcessingInfo", ZelMetaDataNode> {};

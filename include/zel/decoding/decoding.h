@@ -2,6 +2,8 @@
 
 // The whole interface of the library.
 #include <zel/decoding/concurrency.h>
+#include <zel/decoding/file.h>
 #include <zel/decoding/handles.h>
 #include <zel/decoding/logging.h>
+#include <zel/decoding/metadata.h>
 #include <zel/decoding/progress.h>

@@ -1,8 +1,9 @@
+#include "container/node_classes.h"
+
 #include <algorithm>
 #include <set>
 
 #include "container/format_version.h"
-#include "container/node_classes.h"
 #include "container/node_paths.h"
 #include "container/zel_file.h"
 
@@ -21,6 +22,22 @@ void storeVersion(ZelBaseNode& node, const Version& version, const Version& when
 }
 
 } // namespace
+
+const std::vector<std::string>& ZelMetaDataNode::getPropertyNames() const
+{
+    return propertyNames_.get(*settings_, [this] { return listDatasetNames(); });
+}
+
+const std::vector<ZelMetaDataNode*>& ZelMetaDataNode::getSubDocuments() const
+{
+    return subDocuments_.get(*settings_, [this] {
+        std::vector<ZelMetaDataNode*> documents;
+        for (const std::string& name : listChildNames())
+            if (auto* document = getChild<ZelMetaDataNode>(name))
+                documents.push_back(document);
+        return documents;
+    });
+}
 
 bool ZelVersionedNode::hasVersion() const
 {
