@@ -176,7 +176,7 @@ void ZelBaseNode::release(ZelBaseNode& child)
 ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::string_view typeKey,
                                       bool overwrite)
 {
-    if (!mayWrite())
+    if (!mayWrite() || !group_)
         return nullptr;
     auto node = createRegisteredNode(typeKey);
     const std::string name = toChildName(requestedName);
