@@ -3,7 +3,6 @@
 #include <numeric>
 
 #include "base/logging.h"
-#include "base/names.h"
 #include "container/attribute_values.h"
 #include "container/group_values.h"
 #include "container/open_dataset.h"
@@ -55,27 +54,6 @@ bool writeValues(hid_t dataset, hid_t type, const void* values)
     return H5Dwrite(dataset, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0 && H5Dflush(dataset) >= 0;
 }
 
-/// Gives `dataset` its name. A dataset that has the name goes only when that has worked.
-bool linkDataset(hid_t group, const std::string& name, hid_t dataset, bool isTaken)
-{
-    const auto link = [&] { return H5Olink(dataset, group, name.c_str(), H5P_DEFAULT, H5P_DEFAULT) >= 0; };
-    const auto move = [&](const std::string& from, const std::string& to) {
-        return H5Lmove(group, from.c_str(), group, to.c_str(), H5P_DEFAULT, H5P_DEFAULT) >= 0;
-    };
-    if (!isTaken)
-        return link();
-    const std::string aside = base::makeUniqueChildName(
-        name, [&](const std::string& other) { return H5Lexists(group, other.c_str(), H5P_DEFAULT) != 0; },
-        ".");
-    if (!move(name, aside))
-        return false;
-    if (!link()) {
-        move(aside, name);
-        return false;
-    }
-    return H5Ldelete(group, aside.c_str(), H5P_DEFAULT) >= 0;
-}
-
 } // namespace
 
 bool GroupValues::mayWrite() const
@@ -115,7 +93,7 @@ bool GroupValues::replaceDataset(const std::string& name, hid_t type, hid_t spac
     const Hdf5Handle dataset(H5Dcreate_anon(group_, type, space, creation, H5P_DEFAULT));
     if (!dataset || (values && !writeValues(dataset, type, values)))
         return failed(name, "HDF5 refuses the data");
-    return linkDataset(group_, name, dataset, hasDataset(name)) || failed(name, "HDF5 refuses the name");
+    return linkObject(group_, name, dataset, hasDataset(name)) || failed(name, "HDF5 refuses the name");
 }
 
 bool GroupValues::writeDataset(const std::string& name, const void* values, hid_t memoryType,

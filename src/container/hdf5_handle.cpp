@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "base/logging.h"
+#include "base/names.h"
 
 namespace zel::container {
 
@@ -114,6 +115,26 @@ std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t
     if (link.type == H5L_TYPE_EXTERNAL)
         ZEL_LOG(base::zelLogger, Warning, "Link \"" << name << "\" leads into another file and is skipped");
     return {};
+}
+
+bool linkObject(hid_t group, const std::string& name, hid_t object, bool isTaken)
+{
+    const auto link = [&] { return H5Olink(object, group, name.c_str(), H5P_DEFAULT, H5P_DEFAULT) >= 0; };
+    const auto move = [&](const std::string& from, const std::string& to) {
+        return H5Lmove(group, from.c_str(), group, to.c_str(), H5P_DEFAULT, H5P_DEFAULT) >= 0;
+    };
+    if (!isTaken)
+        return link();
+    const std::string aside = base::makeUniqueChildName(
+        name, [&](const std::string& other) { return H5Lexists(group, other.c_str(), H5P_DEFAULT) != 0; },
+        ".");
+    if (!move(name, aside))
+        return false;
+    if (!link()) {
+        move(aside, name);
+        return false;
+    }
+    return H5Ldelete(group, aside.c_str(), H5P_DEFAULT) >= 0;
 }
 
 } // namespace zel::container

@@ -72,4 +72,7 @@ ObjectInfo objectInfo(hid_t location, const std::string& name, hid_t linkAccess 
 /// is logged, out of the file. Only an object that is there and can't be read throws.
 std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t linkAccess);
 
+/// Gives a new object its name. What has the name so far, if it `isTaken`, goes only when that has worked.
+bool linkObject(hid_t group, const std::string& name, hid_t object, bool isTaken);
+
 } // namespace zel::container

@@ -142,6 +142,7 @@ private:
     ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
                        const ObjectInfo::Id& id) const;
     ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);
+    void forgetChild(const std::string& name);
     void hold(ZelBaseNode& child) const;
     void release(ZelBaseNode& child);
 

@@ -183,18 +183,18 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
     if (!node || !isChildName(name) || depth() >= kMaxTreeDepth || (!overwrite && hasChild(name)))
         return nullptr;
 
-    // The new group is complete before the old one goes.
     const QuietHdf5 quiet;
     Hdf5Handle group(H5Gcreate_anon(group_, settings_->groupCreation, H5P_DEFAULT));
-    requireHdf5(writeTypeKey(group, typeKey) ? 0 : -1);
-    const auto id = objectInfo(group, ".").id;
-    if (hasChild(name))
-        removeChild(name);
-    requireHdf5(H5Olink(group, group_, name.c_str(), H5P_DEFAULT, H5P_DEFAULT));
+    const bool isTaken = hasChild(name);
+    if (!writeTypeKey(group, typeKey) || !linkObject(group_, name, group, isTaken))
+        requireHdf5(-1);
+    if (isTaken)
+        forgetChild(name);
 
     if (auto& names = memberNames_[false])
         names->insert(std::lower_bound(names->begin(), names->end(), name), name);
     memberNames_[true].reset();
+    const auto id = objectInfo(group, ".").id;
     return adopt(std::move(node), name, std::move(group), id);
 }
 
@@ -206,13 +206,17 @@ bool ZelBaseNode::removeChild(std::string_view childName)
     const QuietHdf5 quiet;
     if (H5Ldelete(group_, name.c_str(), H5P_DEFAULT) < 0)
         return false;
+    forgetChild(name);
+    return true;
+}
 
+void ZelBaseNode::forgetChild(const std::string& name)
+{
     if (auto& names = memberNames_[false])
         names->erase(std::lower_bound(names->begin(), names->end(), name));
     memberNames_[true].reset();
     if (const auto child = children_.extract(name))
         release(*child.mapped());
-    return true;
 }
 
 } // namespace zel::container
