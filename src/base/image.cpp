@@ -132,12 +132,12 @@ template void copyImageChannels(Image<unsigned char>&, uint64_t, uint64_t, uint6
                                 const Image<unsigned char>&);
 template void copyImageChannels(Image<int>&, uint64_t, uint64_t, uint64_t, const Image<int>&);
 
-void flipImageVertically(Image<float>& image)
+void flipImageVertically(float* values, const ImageExtents& extents)
 {
-    const uint64_t rowSize = image.width() * image.channels();
-    for (uint64_t slice = 0; slice < image.depth(); ++slice) {
-        float* top = image.pixel(0, 0, slice);
-        float* bottom = top + image.height() * rowSize;
+    const uint64_t rowSize = extents.width * extents.channels;
+    for (uint64_t slice = 0; slice < extents.depth; ++slice) {
+        float* top = values + slice * extents.height * rowSize;
+        float* bottom = top + extents.height * rowSize;
         for (; top + rowSize < bottom; top += rowSize) {
             bottom -= rowSize;
             std::swap_ranges(top, top + rowSize, bottom);

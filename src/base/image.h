@@ -129,6 +129,10 @@ void copyImageChannels(Image<T>& destination, uint64_t destinationChannel, uint6
                        uint64_t count, const Image<T>& source);
 
 /// Reverses the rows of every depth slice in place: from one texture origin to the other.
-void flipImageVertically(Image<float>& image);
+void flipImageVertically(float* values, const ImageExtents& extents);
+inline void flipImageVertically(Image<float>& image)
+{
+    flipImageVertically(image.data(), image.extents());
+}
 
 } // namespace zel::base

@@ -23,6 +23,10 @@ Names readNames(const container::ZelBaseNode& node, const std::string& dataset)
 
 Names readLayout(const ZelResourceNode& resource)
 {
+    const ResourceKind kind = getResourceKind(resource);
+    if (kind == ResourceKind::MipMap || kind == ResourceKind::Enumeration)
+        if (const ZelResourceNode* first = getMember(resource, 0))
+            return readLayout(*first);
     const ZelResourceNode* holder = findDatasetHolder(resource, "Layout");
     return holder ? readNames(*holder, "Layout") : Names();
 }

@@ -13,7 +13,7 @@ namespace zel::nodes {
 // A texture's "Data" may be stored with its axes in any order. The "Layout" of the resource, or of one around
 // it, names them, slowest first: "V" for the rows, "U" for the columns, any other name for a further axis.
 
-/// Empty when nothing names the axes.
+/// Empty when nothing names the axes. A mip map answers by its first level.
 std::vector<std::wstring> readLayout(const container::ZelResourceNode& resource);
 
 /// Whether these can be the names of `rank` axes. Neither "V" nor "U" may come twice.

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "nodes/opened_file.h"
+#include "support/opened_file.h"
 
 namespace zel::nodes {
 namespace {

@@ -4,9 +4,9 @@
 
 #include <gtest/gtest.h>
 
-#include "nodes/opened_file.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/texture_layout.h"
+#include "support/opened_file.h"
 
 namespace zel::nodes {
 namespace {

@@ -7,3 +7,4 @@
 #include <zel/decoding/logging.h>
 #include <zel/decoding/metadata.h>
 #include <zel/decoding/progress.h>
+#include <zel/decoding/resources.h>
