@@ -45,9 +45,10 @@ std::map<std::string, base::Matrix3> readColorMatrices(const ZelColorSpecNode& s
     return matrices;
 }
 
-bool writeMatrix3x3Dataset(container::ZelBaseNode& node, const std::string& name, const base::Matrix3& matrix)
+bool writeUntaggedDataset(container::ZelBaseNode& node, const std::string& name, const float* values,
+                          std::initializer_list<uint64_t> extents)
 {
-    if (!node.writeDataset(name, matrix.data(), std::array<uint64_t, 2>{3, 3}))
+    if (!node.writeDataset(name, values, std::span(extents.begin(), extents.size())))
         return false;
     node.clearDatasetDataType(name);
     return true;

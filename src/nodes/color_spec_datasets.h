@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <map>
 #include <string>
 
@@ -27,7 +28,9 @@ inline constexpr container::TypedChild<container::ZelRegularNode> kColorMatrices
 
 /// The matrices from the channels to other colour spaces, by the names of those.
 std::map<std::string, base::Matrix3> readColorMatrices(const ZelColorSpecNode& spec);
-bool writeMatrix3x3Dataset(container::ZelBaseNode& node, const std::string& name,
-                           const base::Matrix3& matrix);
+
+/// Stores floats that stand for nothing else, even in the place of a dataset that is tagged.
+bool writeUntaggedDataset(container::ZelBaseNode& node, const std::string& name, const float* values,
+                          std::initializer_list<uint64_t> extents);
 
 } // namespace zel::nodes
