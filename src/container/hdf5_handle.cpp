@@ -117,24 +117,29 @@ std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t
     return {};
 }
 
-bool linkObject(hid_t group, const std::string& name, hid_t object, bool isTaken)
+bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::function<bool()>& place)
 {
-    const auto link = [&] { return H5Olink(object, group, name.c_str(), H5P_DEFAULT, H5P_DEFAULT) >= 0; };
+    if (!isTaken)
+        return place();
     const auto move = [&](const std::string& from, const std::string& to) {
         return H5Lmove(group, from.c_str(), group, to.c_str(), H5P_DEFAULT, H5P_DEFAULT) >= 0;
     };
-    if (!isTaken)
-        return link();
     const std::string aside = base::makeUniqueChildName(
         name, [&](const std::string& other) { return H5Lexists(group, other.c_str(), H5P_DEFAULT) != 0; },
         ".");
     if (!move(name, aside))
         return false;
-    if (!link()) {
+    if (!place()) {
         move(aside, name);
         return false;
     }
     return H5Ldelete(group, aside.c_str(), H5P_DEFAULT) >= 0;
+}
+
+bool linkObject(hid_t group, const std::string& name, hid_t object, bool isTaken)
+{
+    return replaceLink(group, name, isTaken,
+                       [&] { return H5Olink(object, group, name.c_str(), H5P_DEFAULT, H5P_DEFAULT) >= 0; });
 }
 
 } // namespace zel::container

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -72,7 +73,10 @@ ObjectInfo objectInfo(hid_t location, const std::string& name, hid_t linkAccess 
 /// is logged, out of the file. Only an object that is there and can't be read throws.
 std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t linkAccess);
 
-/// Gives a new object its name. What has the name so far, if it `isTaken`, goes only when that has worked.
+/// Whether `place` could give the name to an object. What has the name so far, if it `isTaken`, goes only
+/// when that has worked.
+bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::function<bool()>& place);
+/// Gives a new object its name in the same way.
 bool linkObject(hid_t group, const std::string& name, hid_t object, bool isTaken);
 
 } // namespace zel::container

@@ -121,6 +121,11 @@ public:
     ZelBaseNode* createChild(std::string_view name, std::string_view typeKey, bool overwrite);
     /// Whether there was such a child and it could be unlinked.
     bool removeChild(std::string_view name);
+    /// Moves a child under `target`, by default under its own name, or in a list under the next number. A
+    /// list takes no higher number unless `allowAnyNumber`. What has the name is replaced when `overwrite` is
+    /// set; otherwise the answer is null, as it is for each failure.
+    ZelBaseNode* moveChild(std::string_view name, ZelBaseNode* target, std::string_view targetName,
+                           bool overwrite, bool allowAnyNumber);
 
 private:
     friend class ZelFile;
@@ -142,6 +147,8 @@ private:
     ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
                        const ObjectInfo::Id& id) const;
     ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);
+    bool isBelow(const ZelBaseNode& other) const;
+    void addMemberName(const std::string& name);
     void forgetChild(const std::string& name);
     void hold(ZelBaseNode& child) const;
     void release(ZelBaseNode& child);

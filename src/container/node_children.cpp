@@ -162,7 +162,7 @@ void ZelBaseNode::hold(ZelBaseNode& child) const
 
 void ZelBaseNode::release(ZelBaseNode& child)
 {
-    std::erase(child.holders_, this);
+    child.holders_.erase(std::find(child.holders_.begin(), child.holders_.end(), this));
     if (!child.holders_.empty())
         return;
     // HDF5 frees the space of what was unlinked only when nobody has it open.
@@ -191,9 +191,7 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
     if (isTaken)
         forgetChild(name);
 
-    if (auto& names = memberNames_[false])
-        names->insert(std::lower_bound(names->begin(), names->end(), name), name);
-    memberNames_[true].reset();
+    addMemberName(name);
     const auto id = objectInfo(group, ".").id;
     return adopt(std::move(node), name, std::move(group), id);
 }
@@ -201,13 +199,20 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
 bool ZelBaseNode::removeChild(std::string_view childName)
 {
     const std::string name(childName);
-    if (!mayWrite() || !hasChild(name))
+    if (!mayWrite() || !findMember(name))
         return false;
     const QuietHdf5 quiet;
     if (H5Ldelete(group_, name.c_str(), H5P_DEFAULT) < 0)
         return false;
     forgetChild(name);
     return true;
+}
+
+void ZelBaseNode::addMemberName(const std::string& name)
+{
+    if (auto& names = memberNames_[false])
+        names->insert(std::lower_bound(names->begin(), names->end(), name), name);
+    memberNames_[true].reset();
 }
 
 void ZelBaseNode::forgetChild(const std::string& name)

@@ -1,7 +1,81 @@
+#include "container/node_editing.h"
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+#include <set>
+#include <stdexcept>
+#include <typeinfo>
+
 #include "base/logging.h"
-#include "container/node.h"
+#include "base/names.h"
+#include "base/text.h"
+#include "container/zel_file.h"
 
 namespace zel::container {
+namespace {
+
+using base::toDecimalString;
+
+/// A decimal number without a needless zero in front, as the children of lists are named.
+bool isNumericName(std::string_view name)
+{
+    return !name.empty() && name.find_first_not_of("0123456789") == name.npos &&
+           (name == "0" || name[0] != '0');
+}
+
+template <class Number>
+std::errc parseWhole(std::string_view text, Number& number)
+{
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    return error == std::errc() && end != text.data() + text.size() ? std::errc::invalid_argument : error;
+}
+
+uint64_t toChildNumber(const std::string& name)
+{
+    uint64_t number = 0;
+    if (parseWhole(name, number) != std::errc())
+        throw std::out_of_range("failed to interpret \"" + name + "\" as a number of type " +
+                                typeid(uint64_t).name());
+    return number;
+}
+
+bool isList(const ZelBaseNode& node)
+{
+    return node.isEnumeration() || hasNumericChildNames(node);
+}
+
+struct Renaming
+{
+    std::string from, to;
+};
+
+/// Gives children new names, all different. A child that still has one of them is put aside first, and never
+/// lost: each renaming only takes a free name.
+bool renameChildren(ZelBaseNode& node, std::vector<Renaming> renamings)
+{
+    uint64_t free = node.getNumChildren() + renamings.size();
+    for (size_t i = 0; i < renamings.size(); ++i) {
+        auto& [from, to] = renamings[i];
+        if (from == to)
+            continue;
+        if (node.hasChild(to)) {
+            const auto other = std::find_if(renamings.begin() + i, renamings.end(),
+                                            [&](const Renaming& renaming) { return renaming.from == to; });
+            while (node.hasChild(toDecimalString(free)))
+                ++free;
+            const std::string aside = toDecimalString(free);
+            if (other == renamings.end() || !node.moveChild(to, &node, aside, false, true))
+                return false;
+            other->from = aside;
+        }
+        if (!node.moveChild(from, &node, to, false, true))
+            return false;
+    }
+    return true;
+}
+
+} // namespace
 
 ZelBaseNode* ZelBaseNode::replaceChild(std::string_view name, std::string_view typeKey)
 {
@@ -15,6 +89,207 @@ ZelBaseNode* ZelBaseNode::replaceChild(std::string_view name, std::string_view t
         }
     }
     return createChild(name, typeKey, true);
+}
+
+bool ZelBaseNode::isBelow(const ZelBaseNode& other) const
+{
+    std::vector<const ZelBaseNode*> above{this};
+    for (size_t i = 0; i < above.size(); ++i) {
+        const ZelBaseNode* node = above[i];
+        if (node->id_ == other.id_)
+            return true;
+        for (const ZelBaseNode* holder : node->holders_)
+            if (std::find(above.begin(), above.end(), holder) == above.end())
+                above.push_back(holder);
+    }
+    return false;
+}
+
+ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, std::string_view targetName,
+                                    bool overwrite, bool allowAnyNumber)
+{
+    const auto refuse = [](std::string_view reason) {
+        ZEL_LOG(base::zelLogger, Warning, reason);
+        return nullptr;
+    };
+    if (!target)
+        return nullptr;
+    if (target->file_->isReadOnly())
+        return refuse("Target file is read-only. Nothing moved.");
+    ZelBaseNode* child = getChild(name);
+    if (!child)
+        return refuse("No child with name '" + std::string(name) + "' found! Nothing moved.");
+
+    std::string newName = toChildName(targetName.empty() ? name : targetName);
+    if (target->isEnumeration()) {
+        if (targetName.empty())
+            newName = toDecimalString(uint64_t{target->getNumChildren()});
+        else if (!isNumericName(newName) ||
+                 (!allowAnyNumber && toChildNumber(newName) > target->getNumChildren()))
+            return refuse(
+                "Nothing copied: Invalid target name for copying into enumeration. Do not specify any "
+                "target name for automatic generation.");
+    }
+    if (target == this && newName == name)
+        return child;
+    const bool isTaken = target->hasChild(newName);
+    if (isTaken && !overwrite)
+        return nullptr;
+
+    // Neither may the node end up inside itself, nor go with what it replaces.
+    const std::string oldName(name);
+    const bool wouldBeLost = target->isBelow(*child) || (isTaken && isBelow(*target->getChild(newName)));
+    // A group with several links may be listed here under a name that another object has.
+    const auto member = findMember(oldName);
+    const QuietHdf5 quiet;
+    ++settings_->numWrites;
+    const auto move = [&] {
+        return H5Lmove(group_, oldName.c_str(), target->group_, newName.c_str(), H5P_DEFAULT, H5P_DEFAULT) >=
+               0;
+    };
+    if (wouldBeLost || !member || member->id != child->id_ || target->depth() >= kMaxTreeDepth ||
+        !replaceLink(target->group_, newName, isTaken, move)) {
+        ZEL_LOG(base::zelLogger, Error, "Moving failed!");
+        return nullptr;
+    }
+    if (isTaken)
+        target->forgetChild(newName);
+    child->name_ = newName;
+    target->addMemberName(newName);
+    target->hold(*child);
+    std::rotate(child->holders_.begin(), child->holders_.end() - 1, child->holders_.end());
+    forgetChild(oldName);
+    return child;
+}
+
+bool removeAllChildren(ZelBaseNode& node)
+{
+    if (!node.mayWrite())
+        return false;
+    bool areRemoved = true;
+    for (const std::string& name : node.listChildNames())
+        areRemoved &= node.removeChild(name);
+    return areRemoved;
+}
+
+ZelBaseNode* moveTo(ZelBaseNode* node, ZelBaseNode* newParent, std::string_view newName, bool overwrite)
+{
+    ZelBaseNode* parent = node ? node->parent() : nullptr;
+    if (!parent || !newParent)
+        return nullptr;
+    if (parent == newParent && newName == node->name())
+        return node;
+    ZelBaseNode* moved = parent->moveChild(node->name(), newParent, newName, overwrite, false);
+    if (moved && parent->isEnumeration())
+        renumberEnumerationChildren(*parent);
+    return moved;
+}
+
+ZelBaseNode* moveToPath(ZelBaseNode* source, std::string_view path, ZelBaseNode* target,
+                        std::string_view newName)
+{
+    std::vector<std::string> names = base::splitNodePath(path);
+    if (!source || !target || source->file()->isReadOnly() || target->file()->isReadOnly() || names.empty() ||
+        !source->resolveRelativePath(path))
+        return nullptr;
+    const std::string last = std::move(names.back());
+    names.pop_back();
+    ZelBaseNode* container = source;
+    for (const std::string& name : names) {
+        container = container->getChild(name);
+        if (!container)
+            return nullptr;
+        ZelBaseNode* next = target->getChild(name);
+        target = next ? next : target->createChild(name, container->typeKey(), false);
+        if (!target || target->typeKey() != container->typeKey())
+            return nullptr;
+    }
+    ZelBaseNode* moved = moveTo(container->getChild(last), target, newName, false);
+    while (moved && container != source && container->getNumChildren() == 0 &&
+           container->listDatasetNames().empty()) {
+        ZelBaseNode* parent = container->parent();
+        if (!parent->removeChild(container->name()))
+            break;
+        if (parent->isEnumeration())
+            renumberEnumerationChildren(*parent);
+        container = parent;
+    }
+    return moved;
+}
+
+bool hasNumericChildNames(const ZelBaseNode& node)
+{
+    const auto names = node.listChildNames();
+    return node.isCollection() && std::all_of(names.begin(), names.end(), isNumericName);
+}
+
+bool renumberEnumerationChildren(ZelBaseNode& node)
+{
+    if (!isList(node))
+        return false;
+    // A name that is no number counts as 0 and follows the child that is.
+    struct Child
+    {
+        int32_t number;
+        bool isUnreadable;
+        std::string name;
+        auto operator<=>(const Child&) const = default;
+    };
+    std::vector<Child> children;
+    for (const std::string& name : node.listChildNames()) {
+        int32_t number = 0;
+        const bool isUnreadable = parseWhole(name, number) != std::errc();
+        children.push_back({isUnreadable ? 0 : number, isUnreadable, name});
+    }
+    std::sort(children.begin(), children.end());
+
+    std::vector<Renaming> renamings;
+    for (const Child& child : children)
+        renamings.push_back({child.name, toDecimalString(uint64_t{renamings.size()})});
+    return renameChildren(node, std::move(renamings));
+}
+
+bool reorderEnumerationChildren(ZelBaseNode& node, std::span<const uint64_t> order)
+{
+    if (!isList(node))
+        return false;
+    std::set<uint64_t> listed;
+    std::vector<Renaming> renamings;
+    for (const uint64_t number : order) {
+        const std::string name = toDecimalString(number);
+        const bool exists = node.hasChild(name);
+        if ((node.isEnumeration() && !exists) || !listed.insert(number).second)
+            return false;
+        if (exists)
+            renamings.push_back({name, toDecimalString(uint64_t{listed.size() - 1})});
+    }
+    // Children that are left out go behind the others, and are removed when these have their new names.
+    std::vector<std::string> leftOut;
+    for (const std::string& name : node.listChildNames()) {
+        int32_t number = 0;
+        const std::errc error = parseWhole(name, number);
+        if (error == std::errc::result_out_of_range)
+            throw std::out_of_range("stoi argument out of range");
+        if (error != std::errc())
+            throw std::invalid_argument("invalid stoi argument");
+        if (number < 0 || !listed.contains(number)) {
+            leftOut.push_back(toDecimalString(uint64_t{order.size() + leftOut.size()}));
+            renamings.push_back({name, leftOut.back()});
+        }
+    }
+    if (leftOut.empty() && std::all_of(renamings.begin(), renamings.end(),
+                                       [](const Renaming& renaming) { return renaming.from == renaming.to; }))
+        return true;
+    if (node.file()->isReadOnly())
+        return false;
+
+    bool isDone = renameChildren(node, std::move(renamings));
+    if (isDone)
+        for (const std::string& name : leftOut)
+            isDone &= node.removeChild(name);
+    if (!isDone)
+        renumberEnumerationChildren(node);
+    return isDone;
 }
 
 } // namespace zel::container

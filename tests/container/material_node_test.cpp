@@ -271,6 +271,22 @@ TEST(NodeClasses, CreatingGettersReplaceOnlyWhatTheLibraryKnows)
     EXPECT_EQ(colorSpecs->findOrCreate(TypedChild<ZelColorSpecNode>{"a/b"}), made);
 }
 
+TEST(NodeClasses, DocumentsFollowWhatIsWritten)
+{
+    ZelFileBuilder builder;
+    builder.group("document", "MetaData").set("b", 1.0f).group("inner", "MetaData");
+    const test::TemporaryFolder folder;
+    const ZelFile file(builder.save(folder / "documents.zel"), false, true);
+    auto& document = *file.root()->getChild<ZelMetaDataNode>("document");
+    EXPECT_EQ(document.getPropertyNames(), Names{"b"});
+    EXPECT_EQ(document.getSubDocuments().size(), 1);
+
+    document.writeStringDataset("a", {"text"});
+    EXPECT_EQ(document.getPropertyNames(), (Names{"a", "b"}));
+    document.moveChild("inner", file.root(), "", false, false);
+    EXPECT_TRUE(document.getSubDocuments().empty());
+}
+
 TEST(NodeClasses, ListsGrowByTheirElements)
 {
     ZelFileBuilder builder;

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "container/node.h"
+
+namespace zel::container {
+
+// Operations that change the shape of the tree, over ZelBaseNode::moveChild and removeChild. A failure leaves
+// every child reachable, though some may have their new names already.
+
+/// Whether every child could be removed.
+bool removeAllChildren(ZelBaseNode& node);
+
+/// Moves the node under `newParent`, and closes the gap when it leaves a list. Null when it stays where it
+/// was.
+ZelBaseNode* moveTo(ZelBaseNode* node, ZelBaseNode* newParent, std::string_view newName, bool overwrite);
+
+/// Moves the node at `path` below `source` to the same path below `target`, but for its name. What is missing
+/// on the way is created, and what the node leaves empty is removed.
+ZelBaseNode* moveToPath(ZelBaseNode* source, std::string_view path, ZelBaseNode* target,
+                        std::string_view newName);
+
+/// Whether the node is a collection whose children are all named like those of a list.
+bool hasNumericChildNames(const ZelBaseNode& node);
+
+/// Names the children of a list "0", "1" and so on in the order of their numbers.
+bool renumberEnumerationChildren(ZelBaseNode& node);
+
+/// Makes the child of number order[i] the one of number i. Children that `order` leaves out are removed.
+/// Nothing changes when it names one twice or, in an enumeration, a missing one.
+bool reorderEnumerationChildren(ZelBaseNode& node, std::span<const uint64_t> order);
+
+} // namespace zel::container
