@@ -4,6 +4,7 @@
 
 #include <array>
 #include <random>
+#include <vector>
 
 #include <benchmark/benchmark.h>
 
@@ -51,52 +52,107 @@ const std::array<float, 31> kSpecular = [] {
     return a;
 }();
 const float kAlpha[] = {0.25f, 0.35f};
+const float kRotation = 0.3f;
 const float kF0 = 0.04f;
 const Vector3 kNormal{0.0f, 0.0f, 1.0f};
 
-[[gnu::noipa]] void ggxByHand(float* out, int numChannels, const float* n, const float* l, const float* v,
-                              const float* diffuse, const float* specular, float alpha, float f0)
+float dot(const float* a, const float* b)
 {
-    const float nl = std::max(0.0f, n[0] * l[0] + n[1] * l[1] + n[2] * l[2]);
-    const float nv = n[0] * v[0] + n[1] * v[1] + n[2] * v[2];
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
+
+void normalize(float* v)
+{
+    const float inverse = 1.0f / std::sqrt(dot(v, v));
+    for (int i = 0; i < 3; ++i)
+        v[i] *= inverse;
+}
+
+void addUp(float* out, int numChannels, float nl, float lobe, float vh, float f0, const float* diffuse,
+           const float* specular)
+{
+    const float m = 1.0f - vh;
+    const float fresnel = f0 + (1.0f - f0) * m * m * m * m * m;
+    for (int c = 0; c < numChannels; ++c)
+        out[c] = nl / kPi * diffuse[c] + lobe * fresnel * specular[c];
+}
+
+[[gnu::noipa]] void isotropicByHand(float* out, int numChannels, const float* n, const float* l,
+                                    const float* v, const float* diffuse, const float* specular,
+                                    const float* alpha, float, float f0)
+{
     float h[3] = {l[0] + v[0], l[1] + v[1], l[2] + v[2]};
-    const float inverse = 1.0f / std::sqrt(h[0] * h[0] + h[1] * h[1] + h[2] * h[2]);
-    const float nh = (n[0] * h[0] + n[1] * h[1] + n[2] * h[2]) * inverse;
-    const float vh = (v[0] * h[0] + v[1] * h[1] + v[2] * h[2]) * inverse;
+    normalize(h);
+    const float nl = std::max(0.0f, dot(n, l));
+    const float nv = dot(n, v);
+    const float nh = dot(n, h);
     float lobe = 0.0f;
     if (nl > 0.0f && nv > 0.0087f && nh > 0.0087f) {
-        const float a2 = alpha * alpha;
+        const float a2 = alpha[0] * alpha[0];
         const float t = nh * nh * (a2 - 1.0f) + 1.0f;
-        const float d = a2 / (3.14159265f * t * t);
+        const float d = a2 / (kPi * t * t);
         const float gl = 2.0f * nl / (nl + std::sqrt(a2 + (1.0f - a2) * nl * nl));
         const float gv = 2.0f * nv / (nv + std::sqrt(a2 + (1.0f - a2) * nv * nv));
         lobe = d * gl * gv / (4.0f * nv);
     }
-    const float m = 1.0f - vh;
-    const float fresnel = f0 + (1.0f - f0) * m * m * m * m * m;
-    for (int c = 0; c < numChannels; ++c)
-        out[c] = nl / 3.14159265f * diffuse[c] + lobe * fresnel * specular[c];
+    addUp(out, numChannels, nl, lobe, dot(v, h), f0, diffuse, specular);
 }
 
-void byHand(benchmark::State& state)
+[[gnu::noipa]] void anisotropicByHand(float* out, int numChannels, const float* n, const float* l,
+                                      const float* v, const float* diffuse, const float* specular,
+                                      const float* alpha, float rotation, float f0)
+{
+    float h[3] = {l[0] + v[0], l[1] + v[1], l[2] + v[2]};
+    normalize(h);
+    const float nl = std::max(0.0f, dot(n, l));
+    const float nv = dot(n, v);
+    const float nh = dot(n, h);
+    float lobe = 0.0f;
+    if (nl > 0.0f && nv > 0.0087f && nh > 0.0087f) {
+        float t0[3] = {n[2], 0.0f, -n[0]};
+        normalize(t0);
+        const float b0[3] = {t0[1] * n[2] - t0[2] * n[1], t0[2] * n[0] - t0[0] * n[2],
+                             t0[0] * n[1] - t0[1] * n[0]};
+        const float c = std::cos(rotation);
+        const float s = std::sin(rotation);
+        float x[3], y[3];
+        for (int i = 0; i < 3; ++i) {
+            x[i] = (c * t0[i] + s * b0[i]) * alpha[0];
+            y[i] = (c * b0[i] - s * t0[i]) * alpha[1];
+        }
+        const float hx = dot(h, x) / (alpha[0] * alpha[0]);
+        const float hy = dot(h, y) / (alpha[1] * alpha[1]);
+        const float e = hx * hx + hy * hy + nh * nh;
+        const float d = 1.0f / (kPi * alpha[0] * alpha[1] * e * e);
+        const auto g = [&](const float* w, float nw) {
+            return 2.0f * nw / (nw + std::sqrt(dot(w, x) * dot(w, x) + dot(w, y) * dot(w, y) + nw * nw));
+        };
+        lobe = d * g(l, nl) * g(v, nv) / (4.0f * nv);
+    }
+    addUp(out, numChannels, nl, lobe, dot(v, h), f0, diffuse, specular);
+}
+
+void byHand(benchmark::State& state, decltype(&isotropicByHand) evaluate)
 {
     const int numChannels = static_cast<int>(state.range(0));
     float out[31];
     int i = 0;
     for (auto _ : state) {
         i = (i + 1) % kPairs;
-        ggxByHand(out, numChannels, &kNormal.x, &kDirections.lights[i].x, &kDirections.views[i].x,
-                  kDiffuse.data(), kSpecular.data(), kAlpha[0], kF0);
+        evaluate(out, numChannels, &kNormal.x, &kDirections.lights[i].x, &kDirections.views[i].x,
+                 kDiffuse.data(), kSpecular.data(), kAlpha, kRotation, kF0);
         benchmark::DoNotOptimize(out);
     }
 }
-BENCHMARK(byHand)->Arg(3)->Arg(31);
+BENCHMARK_CAPTURE(byHand, isotropic, isotropicByHand)->Arg(3)->Arg(31);
+BENCHMARK_CAPTURE(byHand, anisotropic, anisotropicByHand)->Arg(3)->Arg(31);
 
 void evaluate(benchmark::State& state, const GgxOptions& options)
 {
     const auto model = makeGgxModel(options);
     const auto numChannels = static_cast<uint64_t>(state.range(0));
     TexelParameters texel;
+    texel.rotation = kRotation;
     texel.diffuse = kDiffuse.data();
     texel.specular = kSpecular.data();
     texel.lobe = kAlpha;
@@ -135,6 +191,22 @@ ZEL_MODEL(dassault, o.fresnel = FresnelForm::SchlickColored;
 ZEL_MODEL(tabulated, o.fresnel = FresnelForm::SchlickColored;
           o.compensation = EnergyCompensationVariant::TabulatedAlbedos);
 ZEL_MODEL(sheen, o.hasSheen = true);
+
+void evaluateRecords(benchmark::State& state, const GgxOptions& options)
+{
+    const auto model = makeGgxModel(options);
+    std::vector<GeometryRecord> records;
+    for (int i = 0; i < kPairs; ++i)
+        records.push_back(
+            model->packGeometryRecord(kNormal, kRotation, 1.0f, kDirections.lights[i], kDirections.views[i]));
+    int i = 0;
+    for (auto _ : state) {
+        i = (i + 1) % kPairs;
+        benchmark::DoNotOptimize(model->evaluateGeometryRecord(0.3f, 0.8f, kAlpha, &kF0, records[i]));
+    }
+}
+BENCHMARK_CAPTURE(evaluateRecords, isotropic, GgxOptions{});
+BENCHMARK_CAPTURE(evaluateRecords, anisotropic, GgxOptions{.isAnisotropic = true});
 
 } // namespace
 } // namespace zel::brdf

@@ -55,12 +55,7 @@ float LambertBasedBrdfModel::getStrongestF0(const float* specular, uint64_t numC
                                             const float* fresnel) const
 {
     const float f0 = fresnel ? fresnel[0] : 1.0f;
-    if (!hasColoredFresnel())
-        return f0;
-    float strongest = 0.0f;
-    for (uint64_t c = 0; c < numChannels; ++c)
-        strongest = std::max(strongest, specular[c]);
-    return f0 * strongest;
+    return hasColoredFresnel() ? f0 * strongestChannel(specular, numChannels) : f0;
 }
 
 TexelRecordTerms LambertBasedBrdfModel::evaluateTexelRecord(const float* lobe,

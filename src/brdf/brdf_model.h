@@ -69,6 +69,21 @@ struct TexelRecordTerms
     float schlickWeight; ///< 0 without a Fresnel factor
 };
 
+/// 0 without channels.
+inline float strongestChannel(const float* color, uint64_t numChannels)
+{
+    float strongest = 0.0f;
+    for (uint64_t c = 0; c < numChannels; ++c)
+        strongest = std::max(strongest, color[c]);
+    return strongest;
+}
+
+/// What a sheen of this colour leaves to the layers below.
+inline float getSheenAlbedoScaling(const float* color, uint64_t numChannels, float albedo)
+{
+    return 1.0f - std::min(strongestChannel(color, numChannels), 1.0f) * albedo;
+}
+
 /// An analytic reflectance model. It holds no texel: every call brings the lobe parameters, the Fresnel
 /// parameter and the directions, as plain floats that the caller owns. Evaluating is safe from any number of
 /// threads. README.md tells how a new lobe joins.
@@ -128,7 +143,7 @@ public:
     {
         return pair.cosLight > 0.0f ? specularLobe(pair, lobe) * getLobeNormalization(lobe) : 0.0f;
     }
-    virtual float getLobeNormalization(const float*) const { return 1.0f; }
+    virtual float getLobeNormalization(const float* /*lobe*/) const { return 1.0f; }
 
     /// The factor for any number of channels at the cosine between half vector and view. A missing parameter
     /// counts as 1.
@@ -147,7 +162,11 @@ public:
                                uint64_t numChannels) const;
 
     /// What a full specular layer leaves to the diffuse part.
-    virtual float getSpecularAlbedo(float, float, const float*, float) const { return 1.0f; }
+    virtual float getSpecularAlbedo(float /*cosLight*/, float /*cosView*/, const float* /*lobe*/,
+                                    float /*f0*/) const
+    {
+        return 1.0f;
+    }
     /// The same for the strongest channel of a specular colour.
     float getModelEnergyScale(float cosLight, float cosView, const float* specular, uint64_t numChannels,
                               const float* lobe, const float* fresnel) const
@@ -155,7 +174,11 @@ public:
         const float f0 = isEnergyPreserving() ? getStrongestF0(specular, numChannels, fresnel) : 1.0f;
         return getSpecularAlbedo(cosLight, cosView, lobe, f0);
     }
-    virtual MultipleScattering getMultipleScattering(float, float, const float*) const { return {}; }
+    virtual MultipleScattering getMultipleScattering(float /*cosLight*/, float /*cosView*/,
+                                                     const float* /*lobe*/) const
+    {
+        return {};
+    }
     /// The light that energy-preserving models add for repeated reflection between facets.
     float getEnergyCompensation(float cosLight, float cosView, const float* lobe, float f0,
                                 float specularAmount) const
@@ -171,9 +194,16 @@ public:
 
     /// Shadowing and foreshortening alone: the lobe is this factor times its exponential or distribution
     /// times the cosine of the light.
-    virtual float evaluateGeometryTerm(const DirectionPair&, const float*) const { return 1.0f; }
+    virtual float evaluateGeometryTerm(const DirectionPair& /*pair*/, const float* /*lobe*/) const
+    {
+        return 1.0f;
+    }
     /// A weight that grows towards grazing directions. `direction` has the normal along z.
-    virtual float evaluateDirectionalTerm(float, const float*, const Vector3&) const { return 0.0f; }
+    virtual float evaluateDirectionalTerm(float /*rotation*/, const float* /*lobe*/,
+                                          const Vector3& /*direction*/) const
+    {
+        return 0.0f;
+    }
 
     // Lobe parameters. `range` is the number of a roughness range in bounded_parameters.h.
 
@@ -191,7 +221,7 @@ public:
     virtual float getMaxGloss(uint32_t range) const = 0;
     virtual float getMinGloss(uint32_t range) const = 0;
     /// Puts the smaller roughness first and turns the rotation with it; nearly equal ones become one.
-    virtual void canonicalizeLobeParameters(float*, float&) const {}
+    virtual void canonicalizeLobeParameters(float* /*lobe*/, float& /*rotation*/) const {}
 
     // Fitting. An optimizer's vector holds the lobe's variables and then those of the Fresnel factor; a group
     // whose parameters are null is left out.
@@ -203,7 +233,7 @@ public:
     virtual void restoreParametersFromBoundedOptimization(const float* variables, float* lobe, float* fresnel,
                                                           uint32_t range) const = 0;
     /// A factor from 1 on for the residuals of a fit.
-    virtual float specularLobePrior(const float*, uint32_t) const { return 1.0f; }
+    virtual float specularLobePrior(const float* /*lobe*/, uint32_t /*range*/) const { return 1.0f; }
     /// `lowest` raises the range's lower roughness.
     virtual float specularLobeOutOfBoundsPenalty(const float* /*variables*/, uint32_t /*range*/,
                                                  float /*lowest*/ = 0.0f) const
@@ -211,14 +241,14 @@ public:
         return 0.0f;
     }
 
-    virtual float getInitialFresnel(int) const { return 1.0f; }
-    virtual void setFresnelValue(float) {}
-    virtual void setFresnelUpperLimit(float) {}
+    virtual float getInitialFresnel(int /*mode*/) const { return 1.0f; }
+    virtual void setFresnelValue(float /*f0*/) {}
+    virtual void setFresnelUpperLimit(float /*f0*/) {}
     virtual float fresnelToBoundedParameter(float f0) const { return f0; }
     virtual float fresnelFromBoundedParameter(float variable) const { return variable; }
-    virtual float fresnelOutOfBoundsPenalty(float) const { return 0.0f; }
+    virtual float fresnelOutOfBoundsPenalty(float /*variable*/) const { return 0.0f; }
     /// The largest specular coefficient that a fit may use.
-    virtual float getSpecularUpperLimit(float) const
+    virtual float getSpecularUpperLimit(float /*f0*/) const
     {
         return hasNormalizedFresnel() ? 1.0f : std::numeric_limits<float>::infinity();
     }

@@ -8,28 +8,35 @@ namespace {
 
 constexpr float kHorizonCosine = 0.00017453292f; // 0.01 degrees above the horizon
 
-float charlieSheenL(float x, float roughness)
+/// The fibres' masking for one roughness: the fitted curve a / (1 + b x^c) + d x + e.
+struct CharlieSheenFit
 {
-    const float t = (1.0f - roughness) * (1.0f - roughness);
-    const auto mix = [t](float rough, float smooth) { return (1.0f - t) * rough + t * smooth; };
-    const float a = mix(21.5473f, 25.3245f);
-    const float b = mix(3.82987f, 3.32435f);
-    const float c = mix(0.19823f, 0.16801f);
-    const float d = mix(-1.97760f, -1.27393f);
-    const float e = mix(-4.32054f, -4.85967f);
-    const float cosine = std::clamp(x, 0.0f, 1.0f);
-    return a / (1.0f + b * std::pow(cosine, c)) + d * cosine + e;
-}
+    explicit CharlieSheenFit(float roughness)
+    {
+        const float t = (1.0f - roughness) * (1.0f - roughness);
+        const auto mix = [t](float rough, float smooth) { return (1.0f - t) * rough + t * smooth; };
+        a = mix(21.5473f, 25.3245f);
+        b = mix(3.82987f, 3.32435f);
+        c = mix(0.19823f, 0.16801f);
+        d = mix(-1.97760f, -1.27393f);
+        e = mix(-4.32054f, -4.85967f);
+        middle = charlieSheenL(0.5f);
+    }
+
+    float charlieSheenL(float x) const { return a / (1.0f + b * std::pow(x, c)) + d * x + e; }
+
+    /// Smith's Lambda for the cosine of a direction. The curve holds up to 0.5 and is mirrored beyond.
+    float charlieSheenLambda(float cosine) const
+    {
+        return std::exp(cosine < 0.5f ? charlieSheenL(cosine)
+                                      : 2.0f * middle - charlieSheenL(std::max(1.0f - cosine, 0.0f)));
+    }
+
+    float a, b, c, d, e;
+    float middle;
+};
 
 } // namespace
-
-float charlieSheenLambda(float cosine, float roughness)
-{
-    // The fit holds up to 0.5 and is mirrored beyond.
-    return std::exp(cosine < 0.5f
-                        ? charlieSheenL(cosine, roughness)
-                        : 2.0f * charlieSheenL(0.5f, roughness) - charlieSheenL(1.0f - cosine, roughness));
-}
 
 SheenLobe evaluateCharlieSheen(float cosLight, float cosView, float cosHalf, float roughness)
 {
@@ -43,11 +50,11 @@ SheenLobe evaluateCharlieSheen(float cosLight, float cosView, float cosHalf, flo
     if (cosView < kHorizonCosine || cosLight < kHorizonCosine)
         return sheen;
 
-    const float sin2Half = 1.0f - cosHalf * cosHalf;
+    // The sine of the half vector's angle to the power of 1 / roughness.
     const float distribution =
-        (2.0f + 1.0f / roughness) * std::pow(sin2Half, 0.5f / roughness) * 0.5f * kInversePi;
-    const float masking =
-        1.0f / (1.0f + charlieSheenLambda(cosLight, roughness) + charlieSheenLambda(cosView, roughness));
+        (2.0f + 1.0f / roughness) * 0.5f * kInversePi * std::pow(1.0f - cosHalf * cosHalf, 0.5f / roughness);
+    const CharlieSheenFit fit(roughness);
+    const float masking = 1.0f / (1.0f + fit.charlieSheenLambda(cosLight) + fit.charlieSheenLambda(cosView));
     sheen.value = distribution * masking / (4.0f * cosView);
     return sheen;
 }

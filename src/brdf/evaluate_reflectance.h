@@ -7,9 +7,8 @@
 namespace zel::brdf {
 
 // The one evaluation of all models. What doesn't depend on the channel is computed once; then a plain loop
-// runs over the channels. For a final class every call to the model is direct, and after inlining only the
-// parts of the direction pair remain that its lobe uses: this halves the time, so the attributes below are
-// there on purpose.
+// runs over the channels. For a final class every call to the model is direct, and once all is inlined, only
+// those parts of the direction pair are computed that the lobe uses. That halves the time.
 
 template <class Model>
 void addMultipleScattering(const Model& model, float cosLight, float cosView, const TexelParameters& texel,
@@ -28,8 +27,8 @@ void addMultipleScattering(const Model& model, float cosLight, float cosView, co
 }
 
 /// The sheen lies on top: it dims what is below and adds its own light.
-inline void coverWithSheen(const SheenLobe& sheen, const float* color, float* __restrict out,
-                           uint64_t numChannels)
+inline void evaluateSheenTerm(const SheenLobe& sheen, const float* color, float* __restrict out,
+                              uint64_t numChannels)
 {
     const float left = getSheenAlbedoScaling(color, numChannels, sheen.albedo);
     for (uint64_t c = 0; c < numChannels; ++c)
@@ -63,7 +62,7 @@ template <class Model>
     if (model.isEnergyPreserving())
         addMultipleScattering(model, pair.cosLight, std::max(0.0f, pair.cosView), texel, out, numChannels);
     if (model.hasSheen() && texel.sheenColor && texel.sheenLobe)
-        coverWithSheen(model.evaluateSheenLobe(pair, texel.sheenLobe), texel.sheenColor, out, numChannels);
+        evaluateSheenTerm(model.evaluateSheenLobe(pair, texel.sheenLobe), texel.sheenColor, out, numChannels);
 }
 
 /// Turns a family's class into one that can be made: a final one with its own compiled evaluation.

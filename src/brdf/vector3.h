@@ -61,12 +61,13 @@ struct TangentFrame
     Vector3 bitangent;
 };
 
-/// The frame of an anisotropic lobe. (tangent, bitangent, n) is left-handed: for n = z and no rotation the
-/// bitangent is -y, and a positive angle turns the tangent towards it. Both are zero for a normal along y.
+/// The frame of an anisotropic lobe around the unit vector `n`. (tangent, bitangent, n) is left-handed: for n
+/// = z and no rotation the bitangent is -y, and a positive angle turns the tangent towards it. Both are zero
+/// for a normal along y.
 inline TangentFrame buildRotatedTangentFrame(const Vector3& n, float angle)
 {
     const Vector3 t = normalizeVector3({n.z, 0.0f, -n.x});
-    const Vector3 b = normalizeVector3(crossVector3(t, n));
+    const Vector3 b = crossVector3(t, n);
     const float c = std::cos(angle);
     const float s = std::sin(angle);
     return {c * t + s * b, c * b - s * t};

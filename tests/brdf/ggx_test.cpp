@@ -127,5 +127,31 @@ TEST(GgxModel, EnergyPreservingModelsReflectAllLightThatMirrorsReceive)
         }
 }
 
+TEST(GgxModel, AWhiteSheenTakesItsLightFromTheLayersBelow)
+{
+    const auto model = makeGgxModel({.isHeightCorrelated = true,
+                                     .fresnel = FresnelForm::SchlickColored,
+                                     .compensation = EnergyCompensationVariant::KullaConty2017,
+                                     .hasSheen = true});
+    const float white = 1.0f;
+    const float black = 0.0f;
+    const float alpha = 0.4f;
+    for (float roughness : {0.1f, 0.3f, 1.0f})
+        for (double theta : {1.0, 45.0, 75.0}) {
+            TexelParameters texel;
+            texel.diffuse = &black;
+            texel.specular = texel.sheenColor = &white;
+            texel.lobe = &alpha;
+            texel.sheenLobe = &roughness;
+            const double reflected = integrateHemisphere(150, [&](const Vector3& light) {
+                float out;
+                model->evaluateBrdfTermsBatch(texel, light, direction(theta), &out, 1);
+                return out;
+            });
+            EXPECT_GT(reflected, 0.88) << "sheen " << roughness << ", view at " << theta;
+            EXPECT_LT(reflected, 1.02) << "sheen " << roughness << ", view at " << theta;
+        }
+}
+
 } // namespace
 } // namespace zel::brdf
