@@ -7,10 +7,7 @@
 namespace zel::brdf {
 namespace {
 
-/// Channels of the parameters that no model has a say in, by number. 0 stands for a number without a
-/// parameter.
-constexpr int8_t kParameterChannels[] = {3, 3, 3, 1, 3, 0, 0, 1, 1, 1, 3, 0, 3, 3, 3, 1, 3, 1, 0,
-                                         1, 1, 3, 3, 3, 1, 1, 1, 3, 3, 1, 1, 1, 0, 1, 1, 1, 1};
+using base::RepresentationParameter;
 
 [[noreturn]] void throwMissing(const char* operation)
 {
@@ -131,29 +128,31 @@ float LambertBasedBrdfModel::sheenLobeOutOfBoundsPenalty(const float* variables,
     return hasSheen() ? roughnessVariablePenalty(variables[0], kSheenRoughness, lowest) : 0.0f;
 }
 
-int LambertBasedBrdfModel::getParameterChannelCount(uint32_t parameter) const
+int LambertBasedBrdfModel::getParameterChannelCount(RepresentationParameter parameter) const
 {
     switch (parameter) {
-    case kLobeParameter:
+    case RepresentationParameter::SpecularLobes:
         return getNumLobeParameters();
-    case kFresnelParameter:
+    case RepresentationParameter::SpecularFresnel:
         return getNumFresnelParameters();
-    case kSheenLobeParameter:
+    case RepresentationParameter::SheenLobes:
         return getNumSheenParameters();
-    case kGaussLobeParameter:
+    case RepresentationParameter::GaussianLobes:
         return getNumGaussParameters();
     default:
-        return parameter < std::size(kParameterChannels) ? kParameterChannels[parameter] : 0;
+        return static_cast<int>(base::parameterChannelCount(parameter));
     }
 }
 
-bool LambertBasedBrdfModel::needsParameterConversion(int targetSystem, uint32_t parameter) const
+bool LambertBasedBrdfModel::needsParameterConversion(int targetSystem,
+                                                     RepresentationParameter parameter) const
 {
     return targetSystem == 1 && isAnisotropic() &&
-           (parameter == kLobeParameter || parameter == kRotationParameter);
+           (parameter == RepresentationParameter::SpecularLobes ||
+            parameter == RepresentationParameter::AnisotropicRotation);
 }
 
-bool LambertBasedBrdfModel::convertParameterTexture(int targetSystem, uint32_t parameter,
+bool LambertBasedBrdfModel::convertParameterTexture(int targetSystem, RepresentationParameter parameter,
                                                     base::Texture<float>& output,
                                                     const base::ImageExtents& extents,
                                                     const base::Texture<float>* source,
@@ -161,7 +160,7 @@ bool LambertBasedBrdfModel::convertParameterTexture(int targetSystem, uint32_t p
 {
     if (!LambertBasedBrdfModel::needsParameterConversion(targetSystem, parameter))
         return false;
-    const uint64_t numChannels = parameter == kRotationParameter ? 1 : 2;
+    const uint64_t numChannels = parameter == RepresentationParameter::AnisotropicRotation ? 1 : 2;
     const base::ImageExtents expected{extents.width, extents.height, extents.depth, numChannels};
     if (source && source->extents() != expected)
         return false;
@@ -169,10 +168,12 @@ bool LambertBasedBrdfModel::convertParameterTexture(int targetSystem, uint32_t p
     output.setSize(extents.width, extents.height, extents.depth, 2);
     static constexpr float kNoRotation[] = {0.0f};
     static constexpr float kNoLobe[] = {0.5f, 0.5f};
-    const float* in = source ? source->data() : parameter == kRotationParameter ? kNoRotation : kNoLobe;
+    const float* in = source                                                      ? source->data()
+                      : parameter == RepresentationParameter::AnisotropicRotation ? kNoRotation
+                                                                                  : kNoLobe;
     const uint64_t step = source ? numChannels : 0;
     for (float* out = output.data(); out != output.dataEnd(); out += 2, in += step) {
-        if (parameter == kRotationParameter) {
+        if (parameter == RepresentationParameter::AnisotropicRotation) {
             out[0] = std::cos(2.0f * in[0]);
             out[1] = std::sin(2.0f * in[0]);
             continue;

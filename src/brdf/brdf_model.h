@@ -6,6 +6,7 @@
 
 #include "base/image.h"
 #include "base/model_enumerations.h"
+#include "base/representation_parameter.h"
 #include "brdf/bounded_parameters.h"
 #include "brdf/charlie_sheen.h"
 #include "brdf/direction_pair.h"
@@ -27,16 +28,6 @@ struct ModelForm
     int numLobeParameters = 1;
     int numFresnelParameters = 0;
     int numGaussParameters = 0;
-};
-
-/// Parameters of a texel whose channel counts and textures depend on the model, by the numbers that
-/// representations give them.
-enum ModelParameter : uint32_t {
-    kLobeParameter = 5,
-    kFresnelParameter = 6,
-    kRotationParameter = 7,
-    kSheenLobeParameter = 11,
-    kGaussLobeParameter = 32,
 };
 
 /// The parameters of one texel. The arrays are the caller's: colours hold one value a channel, the others as
@@ -265,13 +256,13 @@ public:
 
     // Textures for renderers.
 
-    virtual int getParameterChannelCount(uint32_t parameter) const;
-    virtual bool needsParameterConversion(int targetSystem, uint32_t parameter) const;
+    virtual int getParameterChannelCount(base::RepresentationParameter parameter) const;
+    virtual bool needsParameterConversion(int targetSystem, base::RepresentationParameter parameter) const;
     /// Fills `output` with the parameter as the target system wants it. `source` is the parameter's texture
     /// and `lobes` that of the lobe parameters; both may be null. False, and nothing written, when there is
     /// nothing to convert or the textures don't fit.
-    virtual bool convertParameterTexture(int targetSystem, uint32_t parameter, base::Texture<float>& output,
-                                         const base::ImageExtents& extents,
+    virtual bool convertParameterTexture(int targetSystem, base::RepresentationParameter parameter,
+                                         base::Texture<float>& output, const base::ImageExtents& extents,
                                          const base::Texture<float>* source,
                                          const base::Texture<float>* lobes) const;
 

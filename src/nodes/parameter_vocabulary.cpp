@@ -17,7 +17,6 @@ struct ParameterRow
     Parameter parameter;
     Kind holder;
     std::string_view key, fileSuffix, displayText;
-    uint32_t numValues;
     int textureChannel;
     float defaultValue;
     float defaultBelowTopLayer = defaultValue;
@@ -26,51 +25,51 @@ struct ParameterRow
 // Each kind lists its parameters in the order of these rows.
 // clang-format off
 constexpr ParameterRow kParameters[] = {
-    {Parameter::SvbrdfAlpha, Kind::Svbrdf, "Alpha", "_a", "Alpha", 1, Channel::Alpha, 1},
-    {Parameter::SvbrdfHeight, Kind::Svbrdf, "Height", "_h", "Height", 1, Channel::Height, 1},
+    {Parameter::SvbrdfAlpha, Kind::Svbrdf, "Alpha", "_a", "Alpha", Channel::Alpha, 1},
+    {Parameter::SvbrdfHeight, Kind::Svbrdf, "Height", "_h", "Height", Channel::Height, 1},
 
-    {Parameter::DiffuseColor, Kind::DiffuseModel, "Color", "_d", "Color", 3, Channel::Color, 0},
-    {Parameter::DiffuseNormal, Kind::DiffuseModel, "Normal", "_n", "Normal", 3, Channel::Normal, 0},
-    {Parameter::DiffuseHeight, Kind::DiffuseModel, "Height", "_h", "Height", 1, Channel::Height, 0},
+    {Parameter::DiffuseColor, Kind::DiffuseModel, "Color", "_d", "Color", Channel::Color, 0},
+    {Parameter::DiffuseNormal, Kind::DiffuseModel, "Normal", "_n", "Normal", Channel::Normal, 0},
+    {Parameter::DiffuseHeight, Kind::DiffuseModel, "Height", "_h", "Height", Channel::Height, 0},
 
-    {Parameter::SpecularColor, Kind::SpecularModel, "Color", "_s", "Color", 3, Channel::Color, 1},
-    {Parameter::SpecularAmount, Kind::SpecularModel, "SpecularAmount", "_sa", "Specular Amount", 1, Channel::SpecularAmount, 1},
-    {Parameter::SpecularNormal, Kind::SpecularModel, "Normal", "_sn", "Normal", 3, Channel::Normal, 0},
-    {Parameter::SpecularLobes, Kind::SpecularModel, "Lobes", "_r", "Lobes", 0, Channel::Lobe, 0.5f, 0},
-    {Parameter::SpecularFresnel, Kind::SpecularModel, "Fresnel", "_f", "Fresnel", 0, Channel::Fresnel, 1},
-    {Parameter::SpecularIor, Kind::SpecularModel, "IOR", "_sior", "IOR", 1, Channel::Ior, 1},
-    {Parameter::AnisotropicRotation, Kind::SpecularModel, "AnisoRotation", "_ar", "Anisotropic Rotation", 1, Channel::AnisoRotation, 0},
-    {Parameter::DiffuseRoughnessThreshold, Kind::SpecularModel, "DiffuseRoughnessThreshold", "_diffrough", "Diffuse Roughness Threshold", 1, kNoChannel, 0.3f},
-    {Parameter::SpecularHeight, Kind::SpecularModel, "Height", "_h", "Height", 1, Channel::Height, 1},
-    {Parameter::GaussianLobes, Kind::SpecularModel, "Lobes", "_r", "Gaussian Lobes", 0, Channel::Lobe, 0.5f},
+    {Parameter::SpecularColor, Kind::SpecularModel, "Color", "_s", "Color", Channel::Color, 1},
+    {Parameter::SpecularAmount, Kind::SpecularModel, "SpecularAmount", "_sa", "Specular Amount", Channel::SpecularAmount, 1},
+    {Parameter::SpecularNormal, Kind::SpecularModel, "Normal", "_sn", "Normal", Channel::Normal, 0},
+    {Parameter::SpecularLobes, Kind::SpecularModel, "Lobes", "_r", "Lobes", Channel::Lobe, 0.5f, 0},
+    {Parameter::SpecularFresnel, Kind::SpecularModel, "Fresnel", "_f", "Fresnel", Channel::Fresnel, 1},
+    {Parameter::SpecularIor, Kind::SpecularModel, "IOR", "_sior", "IOR", Channel::Ior, 1},
+    {Parameter::AnisotropicRotation, Kind::SpecularModel, "AnisoRotation", "_ar", "Anisotropic Rotation", Channel::AnisoRotation, 0},
+    {Parameter::DiffuseRoughnessThreshold, Kind::SpecularModel, "DiffuseRoughnessThreshold", "_diffrough", "Diffuse Roughness Threshold", kNoChannel, 0.3f},
+    {Parameter::SpecularHeight, Kind::SpecularModel, "Height", "_h", "Height", Channel::Height, 1},
+    {Parameter::GaussianLobes, Kind::SpecularModel, "Lobes", "_r", "Gaussian Lobes", Channel::Lobe, 0.5f},
 
-    {Parameter::TransmissionColor, Kind::TransmissionModel, "Color", "_t", "Color", 3, Channel::Color, 0, 1},
-    {Parameter::TransmissionNormal, Kind::TransmissionModel, "Normal", "_tn", "Normal", 3, Channel::Normal, 0},
-    {Parameter::TransmissionLobes, Kind::TransmissionModel, "Lobes", "_tr", "Lobes", 1, Channel::Lobe, 0.5f, 0},
-    {Parameter::TransmissionSpecularColor, Kind::TransmissionModel, "SpecularColor", "_ts", "Specular Color", 3, Channel::Color, 1},
-    {Parameter::TransmissionSpecularAmount, Kind::TransmissionModel, "SpecularAmount", "_tsa", "Specular Amount", 1, Channel::SpecularAmount, 1},
-    {Parameter::TransmissionFresnel, Kind::TransmissionModel, "Fresnel", "_tf", "Fresnel", 0, Channel::Fresnel, 1},
-    {Parameter::TransmissionIor, Kind::TransmissionModel, "IOR", "_tior", "IOR", 1, Channel::Ior, 1},
-    {Parameter::InternalReflectionAmount, Kind::TransmissionModel, "InternalReflectionAmount", "_ir", "Internal Reflection Amount", 1, kNoChannel, 0},
+    {Parameter::TransmissionColor, Kind::TransmissionModel, "Color", "_t", "Color", Channel::Color, 0, 1},
+    {Parameter::TransmissionNormal, Kind::TransmissionModel, "Normal", "_tn", "Normal", Channel::Normal, 0},
+    {Parameter::TransmissionLobes, Kind::TransmissionModel, "Lobes", "_tr", "Lobes", Channel::Lobe, 0.5f, 0},
+    {Parameter::TransmissionSpecularColor, Kind::TransmissionModel, "SpecularColor", "_ts", "Specular Color", Channel::Color, 1},
+    {Parameter::TransmissionSpecularAmount, Kind::TransmissionModel, "SpecularAmount", "_tsa", "Specular Amount", Channel::SpecularAmount, 1},
+    {Parameter::TransmissionFresnel, Kind::TransmissionModel, "Fresnel", "_tf", "Fresnel", Channel::Fresnel, 1},
+    {Parameter::TransmissionIor, Kind::TransmissionModel, "IOR", "_tior", "IOR", Channel::Ior, 1},
+    {Parameter::InternalReflectionAmount, Kind::TransmissionModel, "InternalReflectionAmount", "_ir", "Internal Reflection Amount", kNoChannel, 0},
 
-    {Parameter::TabulatedBrdf, Kind::TabulatedBrdf, "Data", "_tabbrdf", "Color", 3, Channel::Color, 0},
-    {Parameter::FlakesBtf, Kind::FlakesBtf, "Data", "_flakes", "Color", 3, Channel::Color, 0},
-    {Parameter::ClearCoatNormal, Kind::ClearCoatFilter, "Normal", "_ccn", "Normal", 3, Channel::Normal, 0},
-    {Parameter::ClearCoatIor, Kind::ClearCoatFilter, "IOR", "_ccior", "IOR", 1, Channel::Ior, 1},
-    {Parameter::TransparencyAlpha, Kind::TransparencyFilter, "Alpha", "_a", "Alpha", 1, Channel::Alpha, 1},
-    {Parameter::DisplacementHeight, Kind::DisplacementFilter, "Height", "_h", "Height", 1, Channel::Height, 0},
+    {Parameter::TabulatedBrdf, Kind::TabulatedBrdf, "Data", "_tabbrdf", "Color", Channel::Color, 0},
+    {Parameter::FlakesBtf, Kind::FlakesBtf, "Data", "_flakes", "Color", Channel::Color, 0},
+    {Parameter::ClearCoatNormal, Kind::ClearCoatFilter, "Normal", "_ccn", "Normal", Channel::Normal, 0},
+    {Parameter::ClearCoatIor, Kind::ClearCoatFilter, "IOR", "_ccior", "IOR", Channel::Ior, 1},
+    {Parameter::TransparencyAlpha, Kind::TransparencyFilter, "Alpha", "_a", "Alpha", Channel::Alpha, 1},
+    {Parameter::DisplacementHeight, Kind::DisplacementFilter, "Height", "_h", "Height", Channel::Height, 0},
 
-    {Parameter::Absorption, Kind::Volumetric, "SigmaA", "_sigmaa", "SigmaA", 3, Channel::Color, 0},
-    {Parameter::Scattering, Kind::Volumetric, "SigmaS", "_sigmas", "SigmaS", 3, Channel::Color, 0},
-    {Parameter::PhaseFunctionAsymmetry, Kind::Volumetric, "PhaseFuncG", "_g", "PhaseFuncG", 1, kNoChannel, 0},
-    {Parameter::VolumeIor, Kind::Volumetric, "IOR", "_vior", "IOR", 1, Channel::Ior, 1},
-    {Parameter::SynthesisLut, Kind::FullMatrixFactorization, "SynthLUT", "_synthlut", "SynthLUT", 1, kNoChannel, 0},
+    {Parameter::Absorption, Kind::Volumetric, "SigmaA", "_sigmaa", "SigmaA", Channel::Color, 0},
+    {Parameter::Scattering, Kind::Volumetric, "SigmaS", "_sigmas", "SigmaS", Channel::Color, 0},
+    {Parameter::PhaseFunctionAsymmetry, Kind::Volumetric, "PhaseFuncG", "_g", "PhaseFuncG", kNoChannel, 0},
+    {Parameter::VolumeIor, Kind::Volumetric, "IOR", "_vior", "IOR", Channel::Ior, 1},
+    {Parameter::SynthesisLut, Kind::FullMatrixFactorization, "SynthLUT", "_synthlut", "SynthLUT", kNoChannel, 0},
 
-    {Parameter::SheenColor, Kind::SheenModel, "Color", "_shc", "Color", 3, Channel::Color, 0},
-    {Parameter::SheenLobes, Kind::SheenModel, "Lobes", "_shr", "Lobes", 1, Channel::Lobe, 0.5f},
-    {Parameter::SheenNormal, Kind::SheenModel, "Normal", "_shn", "Normal", 3, Channel::Normal, 0},
+    {Parameter::SheenColor, Kind::SheenModel, "Color", "_shc", "Color", Channel::Color, 0},
+    {Parameter::SheenLobes, Kind::SheenModel, "Lobes", "_shr", "Lobes", Channel::Lobe, 0.5f},
+    {Parameter::SheenNormal, Kind::SheenModel, "Normal", "_shn", "Normal", Channel::Normal, 0},
 
-    {Parameter::None, Kind::Other, "", "_unknown", "", 0, kNoChannel, 0},
+    {Parameter::None, Kind::Other, "", "_unknown", "", kNoChannel, 0},
 };
 // clang-format on
 static_assert(std::size(kParameters) == static_cast<size_t>(Parameter::None) + 1);
@@ -130,11 +129,6 @@ std::string_view getParameterFileSuffix(Parameter parameter)
 std::string_view getParameterDisplayText(Parameter parameter)
 {
     return rowOf(parameter).displayText;
-}
-
-uint32_t parameterChannelCount(Parameter parameter)
-{
-    return rowOf(parameter).numValues;
 }
 
 base::TextureChannel textureChannelOfParameter(Parameter parameter)

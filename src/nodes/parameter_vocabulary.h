@@ -7,51 +7,12 @@
 
 #include "base/enumerations.h"
 #include "base/image.h"
+#include "base/representation_parameter.h"
 
 namespace zel::nodes {
 
-/// What a texture or value of a representation means. The numbers are exchanged with the item layer and in
-/// messages; every one from `None` on means no parameter.
-enum class RepresentationParameter : uint32_t {
-    DiffuseColor,
-    DiffuseNormal,
-    SpecularColor,
-    SpecularAmount,
-    SpecularNormal,
-    SpecularLobes, ///< of every specular model but the Gaussian one
-    SpecularFresnel,
-    AnisotropicRotation,
-    DiffuseRoughnessThreshold,
-    SpecularIor,
-    SheenColor,
-    SheenLobes,
-    SheenNormal,
-    TransmissionColor,
-    TransmissionNormal,
-    TransmissionLobes,
-    TransmissionSpecularColor,
-    TransmissionSpecularAmount,
-    TransmissionFresnel,
-    TransmissionIor,
-    InternalReflectionAmount,
-    TabulatedBrdf,
-    FlakesBtf,
-    ClearCoatNormal,
-    ClearCoatIor,
-    TransparencyAlpha,
-    DisplacementHeight,
-    Absorption,
-    Scattering,
-    PhaseFunctionAsymmetry,
-    VolumeIor,
-    SynthesisLut,
-    GaussianLobes,
-    SvbrdfAlpha,
-    SvbrdfHeight,
-    SpecularHeight,
-    DiffuseHeight,
-    None
-};
+using base::parameterChannelCount;
+using base::RepresentationParameter;
 
 /// The kind of a representation node. Several classes may share one.
 enum class RepresentationKind : int32_t {
@@ -88,8 +49,6 @@ std::string_view getParameterKey(RepresentationParameter parameter);
 std::string_view getParameterFileSuffix(RepresentationParameter parameter);
 std::string_view getParameterDisplayText(RepresentationParameter parameter);
 
-/// Values a texel; 0 where the reflectance model decides.
-uint32_t parameterChannelCount(RepresentationParameter parameter);
 /// Empty for parameters that are plain numbers.
 base::TextureChannel textureChannelOfParameter(RepresentationParameter parameter);
 
