@@ -1,15 +1,20 @@
 #include "container/attribute_values.h"
 
 #include "container/stored_text.h"
+#include "container/text_heap.h"
 
 namespace zel::container {
 namespace {
 
-/// Reads an attribute of one element. Any other would be read past the end of `value`.
-bool readOneValue(hid_t attribute, hid_t memoryType, void* value)
+/// The attribute of that name, unless it holds any number of elements but one: reading those would write past
+/// the end of a variable.
+Hdf5Handle openAttribute(hid_t object, const std::string& name)
 {
+    if (!hasAttribute(object, name))
+        return {};
+    Hdf5Handle attribute(H5Aopen(object, name.c_str(), H5P_DEFAULT));
     const Hdf5Handle space(H5Aget_space(attribute));
-    return H5Sget_simple_extent_npoints(space) == 1 && H5Aread(attribute, memoryType, value) >= 0;
+    return H5Sget_simple_extent_npoints(space) == 1 ? std::move(attribute) : Hdf5Handle();
 }
 
 bool writeNewAttribute(hid_t object, const std::string& name, hid_t type, const void* value)
@@ -34,15 +39,15 @@ void removeAttribute(hid_t object, const std::string& name)
         H5Adelete(object, name.c_str());
 }
 
-bool readStringAttribute(hid_t object, const std::string& name, base::EncodedString& text)
+bool readStringAttribute(hid_t object, const std::string& name, base::EncodedString& text,
+                         const FileSettings& settings)
 {
     const QuietHdf5 quiet;
-    if (!hasAttribute(object, name))
-        return false;
-    const Hdf5Handle attribute(H5Aopen(object, name.c_str(), H5P_DEFAULT));
+    const Hdf5Handle attribute = openAttribute(object, name);
     const Hdf5Handle type(H5Aget_type(attribute));
     char* bytes = nullptr;
-    if (H5Tis_variable_str(type) <= 0 || !readOneValue(attribute, type, &bytes))
+    if (H5Tis_variable_str(type) <= 0 || !areTextsSound(attribute, 1, settings) ||
+        H5Aread(attribute, type, &bytes) < 0)
         return false;
     text.bytes = bytes ? bytes : "";
     text.isUtf8 = isStoredUtf8(type, text.bytes);
@@ -60,11 +65,9 @@ bool writeStringAttribute(hid_t object, const std::string& name, const base::Enc
 std::optional<int32_t> readInt32Attribute(hid_t object, const std::string& name)
 {
     const QuietHdf5 quiet;
-    if (!hasAttribute(object, name))
-        return {};
-    const Hdf5Handle attribute(H5Aopen(object, name.c_str(), H5P_DEFAULT));
+    const Hdf5Handle attribute = openAttribute(object, name);
     int32_t value = 0;
-    return readOneValue(attribute, H5T_NATIVE_INT32, &value) ? std::optional(value) : std::nullopt;
+    return H5Aread(attribute, H5T_NATIVE_INT32, &value) >= 0 ? std::optional(value) : std::nullopt;
 }
 
 bool writeInt32Attribute(hid_t object, const std::string& name, int32_t value)

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "base/text.h"
-#include "container/hdf5_handle.h"
+#include "container/file_settings.h"
 
 namespace zel::container {
 
@@ -14,7 +14,8 @@ namespace zel::container {
 bool hasAttribute(hid_t object, const std::string& name);
 void removeAttribute(hid_t object, const std::string& name);
 
-bool readStringAttribute(hid_t object, const std::string& name, base::EncodedString& text);
+bool readStringAttribute(hid_t object, const std::string& name, base::EncodedString& text,
+                         const FileSettings& settings);
 /// Doesn't replace an attribute of that name; whether it could be created.
 bool writeStringAttribute(hid_t object, const std::string& name, const base::EncodedString& text);
 

@@ -1,5 +1,7 @@
 #include "container/file_settings.h"
 
+#include "container/text_heap.h"
+
 namespace zel::container {
 namespace {
 
@@ -24,7 +26,7 @@ Hdf5Handle makeDatasetCreation(bool readOnly)
 FileSettings::FileSettings(bool readOnly, const std::filesystem::path& path)
     : readOnly(readOnly), path(path.empty() ? path : std::filesystem::absolute(path)),
       datasetCreation(makeDatasetCreation(readOnly)), groupCreation(H5Pcreate(H5P_GROUP_CREATE)),
-      linkAccess(H5Pcreate(H5P_LINK_ACCESS))
+      linkAccess(H5Pcreate(H5P_LINK_ACCESS)), textReference(makeTextReference())
 {
     H5Pset_link_creation_order(groupCreation, H5P_CRT_ORDER_TRACKED | H5P_CRT_ORDER_INDEXED);
     H5Pset_elink_cb(linkAccess, refuseExternalLink, nullptr);

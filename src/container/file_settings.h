@@ -20,6 +20,7 @@ struct FileSettings
     Hdf5Handle datasetCreation;     ///< for large datasets
     Hdf5Handle groupCreation;       ///< groups remember the order in which their children were created
     Hdf5Handle linkAccess;          ///< never follows a link into another file, not even behind a soft link
+    Hdf5Handle textReference;       ///< for areTextsSound
     mutable uint64_t numWrites = 0; ///< grows with each change of the file
 };
 

@@ -129,7 +129,7 @@ DatasetScalarType GroupValues::getDatasetScalarType(const std::string& name, boo
 DatasetDataType GroupValues::getDatasetDataType(const std::string& name) const
 {
     const Hdf5Handle dataset = openDataset(group_, name, settings_);
-    return dataset ? readDataType(dataset) : DatasetDataType();
+    return dataset ? readDataType(dataset, *settings_) : DatasetDataType();
 }
 
 bool GroupValues::readDataset(const std::string& name, void* values, uint64_t count, hid_t memoryType) const

@@ -9,6 +9,7 @@
 #include "container/group_values.h"
 #include "container/open_dataset.h"
 #include "container/stored_text.h"
+#include "container/text_heap.h"
 
 namespace zel::container {
 namespace {
@@ -46,6 +47,8 @@ private:
 
 bool readVariableTexts(const OpenDataset& dataset, std::vector<std::string>& strings)
 {
+    if (!areTextsSound(dataset.id(), dataset.numElements(), dataset.settings()))
+        return false;
     const TextMemory memory(dataset.fileSize());
     std::vector<const char*> texts(dataset.numElements());
     if (H5Dread(dataset.id(), dataset.type(), H5S_ALL, H5S_ALL, memory.transfer(), texts.data()) < 0)

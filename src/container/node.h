@@ -153,7 +153,7 @@ private:
     void hold(ZelBaseNode& child) const;
     void release(ZelBaseNode& child);
 
-    static std::string readTypeKey(hid_t group);
+    std::string readTypeKey(hid_t group) const;
     static bool writeTypeKey(hid_t group, std::string_view typeKey);
 
     std::string name_;

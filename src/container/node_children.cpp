@@ -60,11 +60,11 @@ std::string toChildName(std::string_view text)
     return name;
 }
 
-std::string ZelBaseNode::readTypeKey(hid_t group)
+std::string ZelBaseNode::readTypeKey(hid_t group) const
 {
     base::EncodedString text;
     try {
-        return container::readStringAttribute(group, "zel.type", text) ? text.toAscii() : std::string();
+        return container::readStringAttribute(group, "zel.type", text, *settings_) ? text.toAscii() : std::string();
     } catch (const std::range_error&) { // no valid UTF-8
         return {};
     }

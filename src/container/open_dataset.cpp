@@ -31,17 +31,17 @@ Hdf5Handle openDataset(hid_t group, const std::string& name, const FileSettings*
     return H5Iget_type(object) == H5I_DATASET ? std::move(object) : Hdf5Handle();
 }
 
-DatasetDataType readDataType(hid_t dataset)
+DatasetDataType readDataType(hid_t dataset, const FileSettings& settings)
 {
     base::EncodedString name;
     if (hasAttribute(dataset, "zel.datatype"))
-        return readStringAttribute(dataset, "zel.datatype", name) ? DatasetDataType(name.toWide())
-                                                                  : DatasetDataType();
+        return readStringAttribute(dataset, "zel.datatype", name, settings) ? DatasetDataType(name.toWide())
+                                                                            : DatasetDataType();
     return hasAttribute(dataset, "zel.boolean") ? DatasetDataType::Boolean : DatasetDataType();
 }
 
 OpenDataset::OpenDataset(hid_t group, const std::string& name, const FileSettings* settings)
-    : dataset_(openDataset(group, name, settings))
+    : settings_(settings), dataset_(openDataset(group, name, settings))
 {
     const char* obstacle = dataset_ ? findObstacle() : nullptr;
     if (!obstacle)

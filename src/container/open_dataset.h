@@ -11,7 +11,7 @@ namespace zel::container {
 /// The dataset of that name in this file; false when there is none. Throws when it is there and can't be
 /// opened.
 Hdf5Handle openDataset(hid_t group, const std::string& name, const FileSettings* settings);
-DatasetDataType readDataType(hid_t dataset);
+DatasetDataType readDataType(hid_t dataset, const FileSettings& settings);
 
 /// An open dataset whose data can be asked for without a surprise: they lie in this file, and there can be as
 /// many as its extents say. False for any other, which is logged unless there is no dataset of that name.
@@ -28,8 +28,9 @@ public:
     /// 0 for what is false.
     uint64_t numElements() const { return numElements_; }
     uint64_t fileSize() const;
+    const FileSettings& settings() const { return *settings_; }
 
-    DatasetDataType dataType() const { return readDataType(dataset_); }
+    DatasetDataType dataType() const { return readDataType(dataset_, *settings_); }
     /// Whether the values are the bits of 16-bit floats. The tag alone doesn't tell: on floats it means
     /// nothing.
     bool holdsHalfBits() const;
@@ -40,6 +41,7 @@ private:
     bool isPlausible(uint64_t numBytes) const;
 
     QuietHdf5 quiet_;
+    const FileSettings* settings_;
     Hdf5Handle dataset_, space_, type_;
     std::vector<hsize_t> extents_;
     uint64_t numElements_ = 0;

@@ -16,6 +16,7 @@ void storeAttribute(hid_t object, const char* name, hid_t type, hid_t space, con
 TEST(AttributeValues, OtherShapesAreUnreadable)
 {
     const test::ZelFileBuilder file;
+    const FileSettings settings(false, "on disk");
     const hsize_t count = 4;
     const Hdf5Handle four(H5Screate_simple(1, &count, nullptr));
     const Hdf5Handle one(H5Screate(H5S_SCALAR));
@@ -30,7 +31,7 @@ TEST(AttributeValues, OtherShapesAreUnreadable)
 
     for (const char* name : {"numbers", "fixed", "texts", "missing", ""}) {
         base::EncodedString text{"untouched"};
-        EXPECT_FALSE(readStringAttribute(file.id(), name, text)) << name;
+        EXPECT_FALSE(readStringAttribute(file.id(), name, text, settings)) << name;
         EXPECT_EQ(text.bytes, "untouched") << name;
         EXPECT_EQ(readInt32Attribute(file.id(), name), std::nullopt) << name;
     }
@@ -39,18 +40,20 @@ TEST(AttributeValues, OtherShapesAreUnreadable)
 TEST(AttributeValues, NullTextIsEmpty)
 {
     const test::ZelFileBuilder file;
+    const FileSettings settings(false, "on disk");
     const Hdf5Handle type(H5Tcopy(H5T_C_S1));
     H5Tset_size(type, H5T_VARIABLE);
     const char* null = nullptr;
     storeAttribute(file.id(), "null", type, Hdf5Handle(H5Screate(H5S_SCALAR)), &null);
     base::EncodedString text{"before"};
-    EXPECT_TRUE(readStringAttribute(file.id(), "null", text));
+    EXPECT_TRUE(readStringAttribute(file.id(), "null", text, settings));
     EXPECT_EQ(text.bytes, "");
 }
 
 TEST(AttributeValues, WrittenValuesReadBack)
 {
     const test::ZelFileBuilder file;
+    const FileSettings settings(false, "on disk");
     EXPECT_TRUE(writeInt32Attribute(file.id(), "zel.version.minor", -7));
     EXPECT_EQ(readInt32Attribute(file.id(), "zel.version.minor"), -7);
 
@@ -59,7 +62,7 @@ TEST(AttributeValues, WrittenValuesReadBack)
         base::EncodedString read{"before"};
         removeAttribute(file.id(), "text");
         EXPECT_TRUE(writeStringAttribute(file.id(), "text", written)) << written.bytes;
-        EXPECT_TRUE(readStringAttribute(file.id(), "text", read)) << written.bytes;
+        EXPECT_TRUE(readStringAttribute(file.id(), "text", read, settings)) << written.bytes;
         EXPECT_EQ(read, written) << written.bytes;
     }
     EXPECT_FALSE(writeStringAttribute(file.id(), "text", {"taken"}));

@@ -18,7 +18,7 @@ using base::half;
 struct GroupValuesReading : testing::Test
 {
     test::ZelFileBuilder file;
-    FileSettings settings{true, ""};
+    FileSettings settings{false, "on disk"};
     GroupValues values{Hdf5Handle(H5Gopen2(file.id(), ".", H5P_DEFAULT)), settings};
 
     /// Stores what the builder has no word for.

@@ -17,7 +17,7 @@ using base::half;
 struct GroupValuesWriting : testing::Test
 {
     test::ZelFileBuilder file;
-    FileSettings settings{false, ""};
+    FileSettings settings{false, "on disk"};
     GroupValues values{Hdf5Handle(H5Gopen2(file.id(), ".", H5P_DEFAULT)), settings};
 
     Hdf5Handle dataset(const char* name) { return Hdf5Handle(H5Dopen2(file.id(), name, H5P_DEFAULT)); }
@@ -225,7 +225,7 @@ TEST_F(GroupValuesWriting, LegacyBooleanTagOutlivesOnlyItsLikes)
 
 TEST_F(GroupValuesWriting, ReadOnlyFilesStayAsTheyAre)
 {
-    const FileSettings readOnly(true, "");
+    const FileSettings readOnly(true, "on disk");
     values = GroupValues(Hdf5Handle(H5Gopen2(file.id(), ".", H5P_DEFAULT)), readOnly);
     file.set("data", 42);
     const int32_t triple[] = {1, 2, 3};

@@ -1,0 +1,83 @@
+// uses: base container
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+
+#include "container/group_values.h"
+#include "support/zel_file_builder.h"
+
+// Reading a dataset through GroupValues beside a bare H5Dread into the same memory. Both open and close the
+// dataset.
+
+namespace {
+
+using namespace zel::container;
+using zel::base::half;
+
+/// A smooth texture with some noise, since compression decides how long reading takes.
+template <class T>
+std::vector<T> makeTexture(size_t count)
+{
+    std::vector<T> texture(count);
+    uint32_t noise = 1;
+    for (size_t i = 0; i < count; ++i) {
+        noise = noise * 1664525u + 1013904223u;
+        texture[i] = static_cast<T>(0.5f + 0.4f * std::sin(i * 1e-4f) + (noise >> 24) * 1e-4f);
+    }
+    return texture;
+}
+
+struct File
+{
+    File()
+    {
+        built.set("scalar", 1.5f)
+            .set("small", makeTexture<float>(1000))
+            .set("float", makeTexture<float>(1 << 22), {1024, 1024, 4})
+            .set("half", makeTexture<half>(1 << 22), {1024, 1024, 4});
+        opened = Hdf5Handle(H5Fopen(built.save(folder / "bench.zel").c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
+        values = GroupValues(Hdf5Handle(H5Gopen2(opened, "/", H5P_DEFAULT)), settings);
+    }
+
+    zel::test::TemporaryFolder folder;
+    zel::test::ZelFileBuilder built;
+    FileSettings settings{true, "on disk"};
+    Hdf5Handle opened;
+    GroupValues values;
+};
+
+const File& file()
+{
+    static const File file;
+    return file;
+}
+
+void bareRead(benchmark::State& state, const char* name, hid_t type)
+{
+    std::vector<float> memory(file().values.getDatasetNumElements(name));
+    for (auto _ : state) {
+        const hid_t dataset = H5Dopen2(file().values.group(), name, H5P_DEFAULT);
+        if (H5Dread(dataset, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, memory.data()) < 0)
+            state.SkipWithError("unreadable");
+        H5Dclose(dataset);
+    }
+}
+
+void readFloats(benchmark::State& state, const char* name)
+{
+    std::vector<float> memory(file().values.getDatasetNumElements(name));
+    for (auto _ : state)
+        if (!file().values.readFloatDataset(name, memory.data(), memory.size()))
+            state.SkipWithError("unreadable");
+}
+
+BENCHMARK_CAPTURE(bareRead, scalar, "scalar", H5T_NATIVE_FLOAT);
+BENCHMARK_CAPTURE(readFloats, scalar, "scalar");
+BENCHMARK_CAPTURE(bareRead, small, "small", H5T_NATIVE_FLOAT);
+BENCHMARK_CAPTURE(readFloats, small, "small");
+BENCHMARK_CAPTURE(bareRead, float_texture, "float", H5T_NATIVE_FLOAT)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(readFloats, float_texture, "float")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(bareRead, half_texture, "half", H5T_NATIVE_UINT16)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(readFloats, half_texture_as_floats, "half")->Unit(benchmark::kMillisecond);
+
+} // namespace

@@ -1,0 +1,170 @@
+#include "container/text_heap.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+#include <vector>
+
+#include "container/stored_text.h"
+
+namespace zel::container {
+namespace {
+
+constexpr char kReferenceTag[] = "reference to a text";
+constexpr size_t kReferenceSize = 16;
+
+/// HDF5 hands the references over as they are stored.
+herr_t keepReference(hid_t source, hid_t destination, H5T_cdata_t* data, size_t, size_t, size_t, void*, void*,
+                     hid_t)
+{
+    if (data->command == H5T_CONV_CONV)
+        return H5Tget_size(source) == kReferenceSize ? 0 : -1;
+    if (data->command == H5T_CONV_FREE)
+        return 0;
+    data->need_bkg = H5T_BKG_NO;
+    char* tag = H5Tget_tag(destination);
+    const bool isOurs = tag && std::string_view(tag) == kReferenceTag;
+    H5free_memory(tag);
+    return isOurs && H5Tis_variable_str(source) > 0 ? 0 : -1;
+}
+
+template <class T>
+T load(const char* from)
+{
+    T value;
+    std::memcpy(&value, from, sizeof value);
+    return value;
+}
+
+struct TextReference
+{
+    uint32_t length;
+    uint64_t heap;
+    uint32_t index;
+};
+
+/// The references of an attribute or a dataset; none when they can't be read.
+std::vector<TextReference> readReferences(hid_t object, uint64_t count, hid_t type)
+{
+    std::vector<char> stored(count * kReferenceSize);
+    const herr_t status = H5Iget_type(object) == H5I_ATTR
+                              ? H5Aread(object, type, stored.data())
+                              : H5Dread(object, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, stored.data());
+    std::vector<TextReference> references(status < 0 ? 0 : count);
+    const char* from = stored.data();
+    for (TextReference& reference : references) {
+        reference = {load<uint32_t>(from), load<uint64_t>(from + 4), load<uint32_t>(from + 12)};
+        from += kReferenceSize;
+    }
+    return references;
+}
+
+/// The bytes of a file as they lie on disk or in memory.
+class FileBytes
+{
+public:
+    FileBytes(hid_t object, const FileSettings& settings)
+        : file_(H5Iget_file_id(object)), inMemory_(settings.path.empty())
+    {
+        H5Fget_filesize(file_, &size_);
+        H5Fget_vfd_handle(file_, H5P_DEFAULT, &driver_);
+    }
+    uint64_t size() const { return size_; }
+    bool read(uint64_t address, void* to, uint64_t size) const
+    {
+        if (!driver_ || address > size_ || size > size_ - address)
+            return false;
+        if (!inMemory_)
+            return pread(*static_cast<int*>(driver_), to, size, static_cast<off_t>(address)) ==
+                   static_cast<ssize_t>(size);
+        std::memcpy(to, *static_cast<char**>(driver_) + address, size);
+        return true;
+    }
+
+private:
+    Hdf5Handle file_;
+    bool inMemory_;
+    hsize_t size_ = 0;
+    void* driver_ = nullptr;
+};
+
+constexpr uint64_t kNoText = UINT64_MAX;
+
+/// The sizes of a heap's texts by their index; empty when the heap isn't sound or has more than `left` bytes.
+///
+/// A heap has a header of 16 bytes: "GCOL", a version and, from byte 8 on, the size of the whole. Then come
+/// its texts, each with a header of 16 bytes too: the index and, from byte 8 on, the size. Texts fill up to
+/// multiples of 8 bytes. Index 0 is free space, whose size includes its header.
+std::vector<uint64_t> readTextSizes(const FileBytes& file, uint64_t address, uint64_t& left)
+{
+    constexpr uint64_t kSmallestHeap = 4096, kHeaderSize = 16;
+    std::vector<char> heap(kSmallestHeap);
+    if (left < kSmallestHeap || !file.read(address, heap.data(), kSmallestHeap))
+        return {};
+    const auto heapSize = load<uint64_t>(heap.data() + 8);
+    if (std::string_view(heap.data(), 4) != "GCOL" || heapSize < kSmallestHeap || heapSize > left)
+        return {};
+    left -= heapSize;
+    heap.resize(heapSize);
+    if (!file.read(address + kSmallestHeap, heap.data() + kSmallestHeap, heapSize - kSmallestHeap))
+        return {};
+
+    std::vector<uint64_t> sizes;
+    for (uint64_t position = kHeaderSize, step = 0; heapSize - position >= kHeaderSize; position += step) {
+        const auto index = load<uint16_t>(heap.data() + position);
+        const auto size = load<uint64_t>(heap.data() + position + 8);
+        const uint64_t room = heapSize - position;
+        step = index == 0 ? size : kHeaderSize + (std::min(size, room) + 7) / 8 * 8;
+        if (step < kHeaderSize || step > room)
+            return {};
+        if (index >= sizes.size())
+            sizes.resize(index + 1, kNoText);
+        sizes[index] = index == 0 ? kNoText : size;
+    }
+    return sizes;
+}
+
+/// `references` are sorted by their heap.
+bool areSound(const std::vector<TextReference>& references, const FileBytes& file)
+{
+    uint64_t left = file.size(); // heaps that don't overlap can't have more bytes
+    uint64_t heap = 0;
+    std::vector<uint64_t> sizes;
+    return std::ranges::all_of(references, [&](const TextReference& text) {
+        if (text.heap != heap)
+            sizes = readTextSizes(file, heap = text.heap, left);
+        return text.heap == 0 || (text.index < sizes.size() && sizes[text.index] == text.length);
+    });
+}
+
+} // namespace
+
+Hdf5Handle makeTextReference()
+{
+    const QuietHdf5 quiet;
+    Hdf5Handle reference(H5Tcreate(H5T_OPAQUE, kReferenceSize));
+    H5Tset_tag(reference, kReferenceTag);
+    const Hdf5Handle text = textType(H5T_VARIABLE, false);
+    H5T_cdata_t* data = nullptr;
+    if (!H5Tfind(text, reference, &data)) // true from the second file on, unless the host called H5close
+        H5Tregister(H5T_PERS_SOFT, kReferenceTag, text, reference, keepReference);
+    return reference;
+}
+
+bool areTextsSound(hid_t object, uint64_t count, const FileSettings& settings)
+{
+    std::vector<TextReference> references = readReferences(object, count, settings.textReference);
+    if (references.size() != count)
+        return false;
+    std::ranges::sort(references, {}, &TextReference::heap);
+
+    // What HDF5 has in memory is sound when it came from sound bytes. New texts may not have reached the file
+    // yet.
+    return areSound(references, FileBytes(object, settings)) ||
+           (!settings.readOnly && H5Fflush(object, H5F_SCOPE_LOCAL) >= 0 &&
+            areSound(references, FileBytes(object, settings)));
+}
+
+} // namespace zel::container
