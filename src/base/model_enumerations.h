@@ -112,4 +112,12 @@ struct BtfRepresentationVariantWords
 };
 using BtfRepresentationVariant = SmartEnum<BtfRepresentationVariantWords>;
 
+/// The angles by which tabulated reflectances are stored.
+struct BtfParameterizationWords
+{
+    enum Value { HalfDiffIsotropicNonreciprocal, ThetaFI };
+    static constexpr const char* words[] = {"HalfDiffIsotropicNonreciprocal", "ThetaFI"};
+};
+using BtfParameterization = SmartEnum<BtfParameterizationWords>;
+
 } // namespace zel::base

@@ -106,13 +106,11 @@ struct ZelRepresentationLookupNode
     : Typed<containerWord<"Lookup", ZelRepresentationNode, ZelBaseNode>(), ZelRepresentationNode>
 {
     /// The representation at the end of the chain when look-ups lead to look-ups; null when there is none.
+    ZelRepresentationNode* findTarget() const;
     ZelRepresentationNode* resolve() override { return findTarget(); }
     /// The target's.
     Version getVersion() const override;
     void setVersion(const Version& version, bool propagate, bool updateFileVersion) override;
-
-private:
-    ZelRepresentationNode* findTarget() const;
 };
 
 // clang-format off

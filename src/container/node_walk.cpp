@@ -5,21 +5,27 @@
 namespace zel::container {
 namespace {
 
-void walk(ZelBaseNode& node, const std::function<bool(ZelBaseNode&)>& visit, std::set<ObjectInfo::Id>& visited)
+void walkBelow(const ZelBaseNode& node, const std::function<bool(ZelBaseNode&)>& visit,
+               std::set<ObjectInfo::Id>& visited)
 {
-    if (!visited.insert(node.id()).second || !visit(node))
-        return;
     for (const std::string& name : node.listChildNames())
-        if (ZelBaseNode* child = node.getChild(name))
-            walk(*child, visit, visited);
+        if (ZelBaseNode* child = node.getChild(name);
+            child && visited.insert(child->id()).second && visit(*child))
+            walkBelow(*child, visit, visited);
 }
 
 } // namespace
 
 void walkNodes(ZelBaseNode& start, const std::function<bool(ZelBaseNode&)>& visit)
 {
-    std::set<ObjectInfo::Id> visited;
-    walk(start, visit, visited);
+    if (visit(start))
+        walkDescendants(start, visit);
+}
+
+void walkDescendants(const ZelBaseNode& start, const std::function<bool(ZelBaseNode&)>& visit)
+{
+    std::set<ObjectInfo::Id> visited{start.id()};
+    walkBelow(start, visit, visited);
 }
 
 } // namespace zel::container

@@ -43,6 +43,11 @@ Node* findOperand(const ZelRepresentationNode& representation)
 }
 /// What a filter changes. It may be any representation.
 ZelRepresentationNode* findInputNode(const ZelRepresentationNode& filter);
+/// Tables for drawing random directions.
 container::ZelAbstractSamplerNode* findSamplerNode(const ZelRepresentationNode& representation);
+/// Tables that were computed for decoders and can be again.
+using HemisphereLUTCollectionNode = container::ZelCollectionNode<container::ZelHemisphereLUTNode>;
+HemisphereLUTCollectionNode* findHemisphereLUTCollection(const ZelRepresentationNode& representation);
+HemisphereLUTCollectionNode* getOrCreateHemisphereLUTCollection(ZelRepresentationNode& representation);
 
 } // namespace zel::nodes
