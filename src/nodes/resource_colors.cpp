@@ -89,7 +89,8 @@ std::optional<StoredSpectrum> getSpectrum(const ZelResourceNode& resource)
     if (isTexture(resource) || getResourceKind(resource) == Kind::TrichromaticColor)
         return {};
     StoredSpectrum spectrum{getWavelengths(resource), getValues(resource)};
-    return spectrum.wavelengths.empty() || spectrum.values.empty() ? std::nullopt : std::optional(spectrum);
+    const bool isSound = !spectrum.values.empty() && spectrum.values.size() == spectrum.wavelengths.size();
+    return isSound ? std::optional(std::move(spectrum)) : std::nullopt;
 }
 
 bool canConvertToSpectra(const ZelResourceNode& resource, bool acceptNonSpectral)

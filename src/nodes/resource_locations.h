@@ -37,10 +37,9 @@ bool setNumResourceLocations(ZelResourceLookupOperatorNode& lookup, size_t count
 /// Names the axes of the data behind the look-up, which read as before (writeLayout).
 bool store(ZelResourceLookupOperatorNode& lookup, std::span<const std::wstring> layout, EditState scope);
 /// Writes a mip chain into the resources behind the look-up, the channels shared out evenly among them.
-/// `layout` and `furtherExtents` are those of writeTextureWithAxisOrder.
+/// `furtherExtents` are those of writeTextureWithAxisOrder.
 bool storeLookupResources(ZelResourceLookupOperatorNode& lookup, std::span<const base::Texture<float>> levels,
-                          std::span<const std::wstring> layout, std::span<const uint64_t> furtherExtents,
-                          EditState scope);
+                          std::span<const uint64_t> furtherExtents, EditState scope);
 /// Links every resource behind the look-up to the colour specification.
 bool writeResourceColorSpecLink(ZelResourceLookupOperatorNode& lookup,
                                 const container::ZelColorSpecNode& colorSpec, EditState scope);

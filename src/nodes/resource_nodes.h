@@ -76,7 +76,7 @@ struct StoredSpectrum
 {
     std::vector<float> wavelengths, values;
 };
-/// The counts may differ.
+/// None when there isn't one value for each wavelength.
 std::optional<StoredSpectrum> getSpectrum(const ZelResourceNode& resource);
 /// Whether the values can be delivered as spectra. What isn't a colour always can.
 bool canConvertToSpectra(const ZelResourceNode& resource, bool acceptNonSpectral);

@@ -19,6 +19,12 @@ Names readNames(const container::ZelBaseNode& node, const std::string& dataset)
     return base::decodeStringList(list.strings, list.isUtf8);
 }
 
+Names findNames(const ZelResourceNode* resource)
+{
+    const ZelResourceNode* holder = resource ? findDatasetHolder(*resource, "Layout") : nullptr;
+    return holder ? readNames(*holder, "Layout") : Names();
+}
+
 } // namespace
 
 Names readLayout(const ZelResourceNode& resource)
@@ -27,8 +33,7 @@ Names readLayout(const ZelResourceNode& resource)
     if (kind == ResourceKind::MipMap || kind == ResourceKind::Enumeration)
         if (const ZelResourceNode* first = getMember(resource, 0))
             return readLayout(*first);
-    const ZelResourceNode* holder = findDatasetHolder(resource, "Layout");
-    return holder ? readNames(*holder, "Layout") : Names();
+    return findNames(&resource);
 }
 
 bool isPossibleLayout(std::span<const std::wstring> names, size_t rank)
@@ -53,6 +58,25 @@ std::vector<uint64_t> deriveAxisOrder(std::span<const std::wstring> names, size_
 std::vector<uint64_t> readDimensions(const ZelResourceNode& resource)
 {
     return deriveAxisOrder(readLayout(resource), getDataNumDims(resource));
+}
+
+bool writeLayout(ZelResourceNode& resource, std::span<const std::wstring> names)
+{
+    if (!isTexture(resource))
+        return true;
+    const size_t rank = getDataNumDims(resource);
+    const std::vector<uint64_t> order = readDimensions(resource);
+    if (names.empty()) {
+        const Names inherited = findNames(dynamic_cast<const ZelResourceNode*>(resource.parent()));
+        return deriveAxisOrder(inherited, rank) == order && resource.removeDataset("Layout");
+    }
+    if (!isPossibleLayout(names, rank))
+        return false;
+    const std::vector<uint64_t> namedOrder = deriveAxisOrder(names, rank);
+    Names stored(rank);
+    for (size_t i = 0; i < rank; ++i)
+        stored[order[i]] = names[namedOrder[i]];
+    return deriveAxisOrder(stored, rank) == order && resource.writeWideStringList("Layout", stored);
 }
 
 } // namespace zel::nodes

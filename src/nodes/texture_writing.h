@@ -1,28 +1,25 @@
 #pragma once
 
 #include <span>
-#include <string>
-#include <vector>
 
 #include "base/image.h"
 #include "container/node_classes.h"
 
 namespace zel::nodes {
 
-// Writers answer the resource that holds the data now: where these need another class, a new node takes the
-// place of the old one, under its name. Null means failure, and then the old data are still there.
+// Data are stored in the order of the "Layout" that holds for them, so they always read back as they were.
+// The writers answer the resource that holds them now: where it must be of another class, a new node takes
+// the place of the old one. Null means failure, and then what was there is there still.
 
-/// One level makes a texture, several a mip map. A single texel is stored as a uniform value unless
+/// One level makes a texture, any other number a mip map. A single texel becomes a uniform value unless
 /// `isTexture` is set.
 container::ZelResourceNode* writeTexture(container::ZelResourceNode& resource,
                                          std::span<const base::Texture<float>> levels, bool isTexture,
                                          bool half);
-/// Stores the axes in the order of `layout`, which becomes the "Layout" of the data. A texture whose slices
-/// or further axes were read as channels gets them back: `furtherExtents` are those of the axes other than
-/// "V" and "U", in stored order.
+/// Gives the axes back that were read as channels: `furtherExtents` are those of all axes but rows and
+/// columns.
 container::ZelResourceNode* writeTextureWithAxisOrder(container::ZelResourceNode& resource,
                                                       std::span<const base::Texture<float>> levels,
-                                                      std::span<const std::wstring> layout,
                                                       std::span<const uint64_t> furtherExtents);
 
 /// No values remove the stored ones.

@@ -180,6 +180,7 @@ TEST(ResourceNodes, ColoursAreSpectralByTheirSpecification)
     const auto color = builder.group("color", "ResourceCollection").set("Type", "Color");
     color.group("linked", "Data").link("ColorSpec", "$(COLORSPECS)/bands");
     color.group("named", "Uniform").set("RColorSpec", "bands").set("Data", {1.0f, 2.0f});
+    color.group("short", "Uniform").set("RColorSpec", "bands").set("Data", {1.0f});
     color.group("rgb", "Data").set("RColorSpec", "rgb");
     color.group("lifted", "Data").set("RColorSpec", "lifted");
     color.group("path", "Data").set("RColorSpec", "rgb/../bands");
@@ -202,6 +203,7 @@ TEST(ResourceNodes, ColoursAreSpectralByTheirSpecification)
         EXPECT_TRUE(canConvertToSpectra(resource, true)) << name;
     }
     EXPECT_EQ(getSpectrum(file.get("color/named"))->values, (Floats{1, 2}));
+    EXPECT_FALSE(getSpectrum(file.get("color/short"))) << "a value is missing";
 }
 
 TEST(ResourceNodes, PathsLeaveOutTheOutermostResource)
