@@ -63,7 +63,7 @@ ColorTransformPointer NonSpectralColorSpec::createTransformToProjection(const Sp
         return nullptr;
     if (projection_->canonical() == target.canonical() ||
         projection_->canonical()->isApprox(*target.canonical()))
-        return colorTransformsDiffer(*toCanonical, *target.matrix())
+        return colorTransformsDiffer(toCanonical, target.matrix())
                    ? toCanonical->concatenate(fromCanonical)
                    : std::make_shared<IdentityColorTransform>(getNumChannels());
 

@@ -73,15 +73,13 @@ bool writeToNode(const SpectralColorSpec& spec, ZelColorSpecNode& node)
     const std::vector<float>& wavelengths = spec.wavelengths();
     return node.writeStringDataset(kType, {"Spectral"}) &&
            (wavelengths.empty()
-                ? !node.hasDataset(kWavelengths) || node.removeDataset(kWavelengths)
+                ? node.removeDataset(kWavelengths)
                 : nodes::writeUntaggedDataset(node, kWavelengths, wavelengths.data(), {wavelengths.size()}));
 }
 
 bool writeToNode(const NonSpectralColorSpec& spec, ZelColorSpecNode& node)
 {
-    if (node.hasDataset(kType) && !node.removeDataset(kType))
-        return false;
-    if (!writeProjectionToNode(*spec.projection(), node))
+    if (!node.removeDataset(kType) || !writeProjectionToNode(*spec.projection(), node))
         return false;
     const SpectralReconstructionSpec& reconstruction = *spec.reconstruction();
     if (!reconstruction.toSpectralMatrix().empty() && !reconstruction.isDefault()) {
@@ -104,6 +102,27 @@ bool writeToNode(const ColorSpec& spec, ZelColorSpecNode& node)
     if (isWritten)
         node.setVersion(spectral ? Version{1, 6, 1} : Version{1, 0, 0});
     return isWritten;
+}
+
+/// Where a specification belongs: in a node that means the same, or else under a free name.
+struct Place
+{
+    std::string name;
+    ZelColorSpecNode* node = nullptr;
+    ColorSpecPointer stored = nullptr; ///< what the node says so far
+};
+
+Place findPlace(const ColorSpec& spec, const container::ZelBaseNode& specs, const Version& version)
+{
+    const std::string name = spec.name().empty() ? "custom" : container::toChildName(spec.name());
+    Place place{name};
+    for (int number = 1; (place.node = specs.getChild<ZelColorSpecNode>(place.name)); ++number) {
+        place.stored = place.node->getVersion() <= version ? readColorSpec(place.node, false) : nullptr;
+        if (place.stored && spec.equals(*place.stored))
+            break;
+        place.name = name + "_" + std::to_string(number);
+    }
+    return place;
 }
 
 /// Writes, or else calls `undo`.
@@ -160,26 +179,18 @@ ZelColorSpecNode* writeColorSpec(const ColorSpecPointer& spec, ZelFile& file, co
     if (!specs)
         return nullptr;
 
-    const std::string name = spec->name().empty() ? "custom" : spec->name();
-    std::string candidate = name;
-    ZelColorSpecNode* node = nullptr;
-    ColorSpecPointer stored;
-    for (int number = 1; (node = specs->getChild<ZelColorSpecNode>(candidate)); ++number) {
-        stored = node->getVersion() <= version ? readColorSpec(node, false) : nullptr;
-        if (stored && spec->equals(*stored))
-            break;
-        candidate = name + "_" + std::to_string(number);
-    }
-
-    if (!node) {
+    auto [name, node, stored] = findPlace(*spec, *specs, version);
+    bool isWritten;
+    if (node) {
+        isWritten =
+            spec->isIdentical(*stored) || writeOrUndo(*spec, *node, [&] { writeToNode(*stored, *node); });
+    } else {
         node = dynamic_cast<ZelColorSpecNode*>(
-            specs->createChild(candidate, ZelColorSpecNode::staticTypeKey(), false));
-        if (!node || !writeOrUndo(*spec, *node, [&] { specs->removeChild(candidate); }))
-            return nullptr;
-    } else if (!spec->isIdentical(*stored) &&
-               !writeOrUndo(*spec, *node, [&] { writeToNode(*stored, *node); })) {
-        return nullptr;
+            specs->createChild(name, ZelColorSpecNode::staticTypeKey(), false));
+        isWritten = node && writeOrUndo(*spec, *node, [&] { specs->removeChild(name); });
     }
+    if (!isWritten)
+        return nullptr;
     file.setColorSpecCacheEntry(node->getPath(), spec);
     return node;
 }

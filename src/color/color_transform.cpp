@@ -183,10 +183,13 @@ bool isIdentityColorTransform(const ColorTransformPointer& transform)
     return dynamic_cast<const IdentityColorTransform*>(transform.get()) != nullptr;
 }
 
-bool colorTransformsDiffer(const MatrixColorTransform& a, const MatrixColorTransform& b)
+bool colorTransformsDiffer(const MatrixColorTransformPointer& a, const MatrixColorTransformPointer& b)
 {
-    const FloatMatrix ma = a.getMatrix(), mb = b.getMatrix();
-    return ma.rows() != mb.rows() || ma.cols() != mb.cols() || ma != mb;
+    if (a->getNumInputChannels() != b->getNumInputChannels() ||
+        a->getNumOutputChannels() != b->getNumOutputChannels())
+        return true;
+    // The matrix of an identity may be huge, and isn't needed to compare it with itself.
+    return !(isIdentityColorTransform(a) && isIdentityColorTransform(b)) && a->getMatrix() != b->getMatrix();
 }
 
 MatrixColorTransformPointer makeMatrixColorTransform(const FloatMatrix& matrix)

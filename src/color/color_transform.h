@@ -147,7 +147,7 @@ private:
 bool isIdentityColorTransform(const ColorTransformPointer& transform);
 
 /// True when the matrices differ in their sizes or in any value.
-bool colorTransformsDiffer(const MatrixColorTransform& a, const MatrixColorTransform& b);
+bool colorTransformsDiffer(const MatrixColorTransformPointer& a, const MatrixColorTransformPointer& b);
 
 // The cheapest kind for a matrix: an identity (within 1e-5), a trichromatic or a general one.
 MatrixColorTransformPointer makeMatrixColorTransform(const FloatMatrix& matrix);

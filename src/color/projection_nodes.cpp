@@ -107,7 +107,7 @@ bool writeWord(ZelColorSpecNode& node, const char* name, Enum value)
 {
     if (value.empty()) {
         auto* words = node.find(kTristimulusSpec);
-        return !words || !words->hasDataset(name) || words->removeDataset(name);
+        return !words || words->removeDataset(name);
     }
     auto* words = node.findOrCreate(kTristimulusSpec);
     return words && words->writeStringDataset(name, base::EncodedString::fromWide(value.orEmptyWideString()));

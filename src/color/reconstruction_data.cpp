@@ -108,7 +108,7 @@ bool SpectralReconstructionSpec::isSame(
            std::ranges::all_of(colorMatrices_, [&](const auto& entry) {
                const auto found = other.colorMatrices_.find(entry.first);
                return found != other.colorMatrices_.end() && ((*entry.first).*isSameTarget)(*found->first) &&
-                      !colorTransformsDiffer(*entry.second, *found->second);
+                      !colorTransformsDiffer(entry.second, found->second);
            });
 }
 

@@ -59,7 +59,7 @@ bool areSameMatrix(const MatrixColorTransformPointer& a, const MatrixColorTransf
 {
     if (!a || !b)
         return false;
-    if (a == b || !colorTransformsDiffer(*a, *b))
+    if (a == b || !colorTransformsDiffer(a, b))
         return true;
     return !exactly && a->getNumInputChannels() == b->getNumInputChannels() &&
            a->getNumOutputChannels() == b->getNumOutputChannels() &&
@@ -74,8 +74,11 @@ CanonicalSpectralProjectionSpec::CanonicalSpectralProjectionSpec(Definition defi
     const size_t numNormalized = definition_.illuminantNormalization.size();
     if (numNormalized != 0 && numNormalized != getNumChannels())
         return;
+    // No device has more channels, and a fit of spectra to them would take too long.
+    constexpr uint64_t kMaxChannels = 256;
     SpectrumArray projection = multiplyByIlluminant();
-    if (projection.empty() || !areSampleWavelengths(projection.wavelengths))
+    if (projection.empty() || projection.numSpectra() > kMaxChannels ||
+        !areSampleWavelengths(projection.wavelengths))
         return;
     canonicalProjection_ = std::move(projection);
 
@@ -146,6 +149,8 @@ SpectrumArray CanonicalSpectralProjectionSpec::multiplyByIlluminant() const
         return {};
     resampleSpectrumArray(curves, grid);
     resampleSampledSpectrum(light, grid);
+    if (light.values.size() != grid.size())
+        return {};
     curves.values *= Eigen::Map<const Eigen::VectorXf>(light.values.data(), light.values.size()).asDiagonal();
     return curves;
 }

@@ -191,7 +191,7 @@ void resampleSampledSpectrum(SampledSpectrum& spectrum, std::span<const float> g
         return;
     const SpectralResampler resampler(spectrum.wavelengths, grid);
     SampledSpectrum resampled;
-    if (resampler.isValid()) {
+    if (resampler.isValid() && spectrum.values.size() == spectrum.wavelengths.size()) {
         resampled = {{grid.begin(), grid.end()}, std::vector<float>(grid.size())};
         resampler.resample(spectrum.values.data(), 0, resampled.values.data(), 0, 1);
     }
