@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <stdexcept>
 #include <string>
 #include <variant>
 #include <vector>
@@ -26,5 +27,16 @@ using TableColumn =
                  std::vector<unsigned short>, std::vector<unsigned int>, std::vector<unsigned long>,
                  std::vector<unsigned long long>>;
 using TableColumns = std::map<std::string, TableColumn>;
+
+/// Throws when the table has no column of that name with values of that type.
+template <class T>
+const std::vector<T>& getColumn(const TableColumns& columns, const std::string& name)
+{
+    const auto column = columns.find(name);
+    const auto* values = column == columns.end() ? nullptr : std::get_if<std::vector<T>>(&column->second);
+    if (!values)
+        throw std::runtime_error("The table has no column \"" + name + "\" of the expected type");
+    return *values;
+}
 
 } // namespace zel::container

@@ -1,14 +1,17 @@
 #pragma once
 
+#include <any>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <typeindex>
 #include <vector>
 
 #include "container/group_values.h"
 #include "container/type_key.h"
+#include "container/until_written.h"
 
 namespace zel::container {
 
@@ -82,6 +85,12 @@ public:
         const auto* self = dynamic_cast<const Node*>(this);
         return self ? self : findAncestor<Node>();
     }
+    template <class Node>
+    Node* findSelfOrAncestor()
+    {
+        auto* self = dynamic_cast<Node*>(this);
+        return self ? self : findAncestor<Node>();
+    }
 
     size_t getNumChildren() const;
     bool hasChild(std::string_view name) const;
@@ -127,6 +136,16 @@ public:
     ZelBaseNode* moveChild(std::string_view name, ZelBaseNode* target, std::string_view targetName,
                            bool overwrite, bool allowAnyNumber);
 
+    /// What `find` answers about this node, kept until somebody writes to the file. That is one answer of
+    /// each type.
+    template <class Answer, class Find>
+    const Answer& remember(Find&& find) const
+    {
+        const std::any& answer = answers_[typeid(Answer)].get(
+            *settings_, [&] { return std::any(std::in_place_type<Answer>, find()); });
+        return *std::any_cast<Answer>(&answer);
+    }
+
 private:
     friend class ZelFile;
     friend class TreeLoader;
@@ -164,6 +183,7 @@ private:
     // What has been asked for so far. It follows every change that this node makes to its group.
     mutable std::map<std::string, ZelBaseNode*, std::less<>> children_;
     mutable std::optional<std::vector<std::string>> memberNames_[2]; ///< by name, by creation
+    mutable std::map<std::type_index, UntilWritten<std::any>> answers_;
 };
 
 /// The base of nearly every class, and the class of groups with no or an unknown TypeKey.

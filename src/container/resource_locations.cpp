@@ -7,29 +7,42 @@
 namespace zel::container {
 namespace {
 
-ZelResourceCollectionNode* findInputResources(const ZelMelidusEditNode* edit)
+/// Goes from the node to the collection of a scope. `step` leads to a child, or creates it.
+template <class Holder, class Step>
+ZelResourceCollectionNode* goToScope(Holder& node, EditState scope, Step step)
 {
-    const auto* inProgress = edit ? edit->find(kEditInProgress) : nullptr;
-    return inProgress ? inProgress->find(kInputResources) : nullptr;
+    const auto goToInputResources = [&](auto* edit) {
+        return step(step(edit, kEditInProgress), kInputResources);
+    };
+    if (scope == EditState::File)
+        return step(node.file()->root(), kResources);
+    if (scope == EditState::Default) {
+        if (auto* edit = node.template findAncestor<ZelMelidusEditNode>())
+            return goToInputResources(edit);
+        scope = EditState::Material;
+    }
+    auto* material = node.template findSelfOrAncestor<ZelMaterialNode>();
+    if (scope == EditState::Material)
+        return step(material, kResources);
+    if (scope == EditState::InProgress)
+        return goToInputResources(step(step(material, kToolCollection), kEditNode));
+    return nullptr;
 }
 
 } // namespace
 
 ZelResourceCollectionNode* findResourceScopeCollection(const ZelBaseNode& node, EditState scope)
 {
-    if (scope == EditState::File)
-        return node.file()->root()->find(kResources);
-    if (scope == EditState::Default) {
-        if (const auto* edit = node.findAncestor<ZelMelidusEditNode>())
-            return findInputResources(edit);
-        scope = EditState::Material;
-    }
-    const auto* material = node.findSelfOrAncestor<ZelMaterialNode>();
-    if (material && scope == EditState::Material)
-        return material->findResources();
-    if (material && scope == EditState::InProgress)
-        return findInputResources(material->findEditNode());
-    return nullptr;
+    return goToScope(node, scope, [](const auto* parent, const auto& child) {
+        return parent ? parent->find(child) : nullptr;
+    });
+}
+
+ZelResourceCollectionNode* getOrCreateResourceScopeCollection(ZelBaseNode& node, EditState scope)
+{
+    return goToScope(node, scope, [](auto* parent, const auto& child) {
+        return parent ? parent->findOrCreate(child) : nullptr;
+    });
 }
 
 ZelResourceNode* findResourceNode(ZelResourceNode* start, std::string_view path)
@@ -55,19 +68,23 @@ std::vector<std::string> readResourceLocations(const ZelAbstractLookupOperatorNo
     return locations;
 }
 
-ZelResourceNode* resolveResourceLocation(const ZelBaseNode& node, std::string_view location)
+std::vector<ZelResourceCollectionNode*> listResourceScopes(const ZelBaseNode& node)
 {
-    if (location.empty())
-        return nullptr;
-    const bool isEdited = node.findAncestor<ZelMelidusEditNode>();
-    for (const EditState scope : {EditState::InProgress, EditState::Material, EditState::File}) {
-        if (scope == EditState::InProgress && !isEdited)
-            continue;
-        if (auto* resources = findResourceScopeCollection(node, scope))
-            if (auto* found = findResourceNode(resources, location))
-                return found;
-    }
-    return nullptr;
+    std::vector<ZelResourceCollectionNode*> collections;
+    if (node.findAncestor<ZelMelidusEditNode>())
+        collections.push_back(findResourceScopeCollection(node, EditState::InProgress));
+    collections.push_back(findResourceScopeCollection(node, EditState::Material));
+    collections.push_back(findResourceScopeCollection(node, EditState::File));
+    std::erase(collections, nullptr);
+    return collections;
+}
+
+std::vector<ZelResourceNode*> resolveResourceLocations(const ZelAbstractLookupOperatorNode& lookup)
+{
+    std::vector<ZelResourceNode*> resources;
+    for (const std::string& location : readResourceLocations(lookup))
+        resources.push_back(resolveResourceLocation(lookup, location));
+    return resources;
 }
 
 } // namespace zel::container

@@ -51,14 +51,20 @@ ZelResourceOperatorNode* getOperand(const ZelResourceOperatorNode& source, size_
 
 // What creates operators answers null when the file takes none.
 bool writeOperation(ZelArithmeticResourceOperatorNode& source, ResourceOperation operation);
+/// Takes the place of a child that has the name.
 ZelArithmeticResourceOperatorNode* createArithmeticOperatorNode(ZelBaseNode& parent, std::string_view name);
 ZelResourceLookupOperatorNode* createResourceLookupOperatorNode(ZelBaseNode& parent, std::string_view name,
                                                                 bool overwrite);
 ZelResourceLookupOperatorNode* appendResourceLookupOperand(ZelArithmeticResourceOperatorNode& source);
 
-/// The operator of a representation's parameter, or null.
-ZelResourceOperatorNode* findParameterResource(const container::ZelRepresentationNode& representation,
-                                               RepresentationParameter parameter);
+/// The operator of a representation's parameter; null when there is none of that class.
+template <class Node = ZelResourceOperatorNode>
+Node* findParameterResource(const container::ZelRepresentationNode& representation,
+                            RepresentationParameter parameter)
+{
+    const auto* parameters = findResourcesCollection(representation);
+    return parameters ? parameters->template getChild<Node>(getParameterKey(parameter)) : nullptr;
+}
 /// The parameter whose operator the node is, or stands in.
 RepresentationParameter getResourceParameterId(const ZelBaseNode& node);
 

@@ -1,6 +1,7 @@
 #include "support/zel_file_builder.h"
 
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 #include <numeric>
 #include <sstream>
@@ -177,6 +178,29 @@ const GroupBuilder& GroupBuilder::list(std::string_view name, const std::vector<
     const hsize_t count = texts.size();
     writeDataset(id_, name, Scoped(stringType(H5T_VARIABLE, encoding)),
                  Scoped(H5Screate_simple(1, &count, nullptr)), H5P_DEFAULT, pointers.data());
+    return *this;
+}
+
+const GroupBuilder& GroupBuilder::table(std::string_view name, const std::vector<Column>& columns) const
+{
+    constexpr size_t kNumberSize = 4;
+    const size_t rowSize = columns.size() * kNumberSize;
+    const Scoped row(H5Tcreate(H5T_COMPOUND, rowSize));
+    std::vector<std::byte> rows;
+    for (size_t i = 0; i < columns.size(); ++i) {
+        const bool isInteger = columns[i].values.index() == 0;
+        checked(H5Tinsert(row, columns[i].name.c_str(), i * kNumberSize,
+                          isInteger ? H5T_NATIVE_INT32 : H5T_NATIVE_FLOAT));
+        std::visit(
+            [&](const auto& values) {
+                rows.resize(values.size() * rowSize);
+                for (size_t j = 0; j < values.size(); ++j)
+                    std::memcpy(&rows[j * rowSize + i * kNumberSize], &values[j], kNumberSize);
+            },
+            columns[i].values);
+    }
+    const hsize_t count = rows.size() / rowSize;
+    writeDataset(id_, name, row, Scoped(H5Screate_simple(1, &count, nullptr)), H5P_DEFAULT, rows.data());
     return *this;
 }
 

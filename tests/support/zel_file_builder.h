@@ -7,6 +7,7 @@
 #include <initializer_list>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include <Imath/half.h>
@@ -59,6 +60,13 @@ public:
     /// A text: UTF-8 when a byte of it isn't ASCII.
     const GroupBuilder& set(std::string_view name, std::string_view text) const;
     const GroupBuilder& list(std::string_view name, const std::vector<std::string>& texts) const;
+    /// A column of 32-bit numbers; all columns of a table have the same length.
+    struct Column
+    {
+        std::string name;
+        std::variant<std::vector<int32_t>, std::vector<float>> values;
+    };
+    const GroupBuilder& table(std::string_view name, const std::vector<Column>& columns) const;
     /// A text tagged "link": a node's path, which may hold macros.
     const GroupBuilder& link(std::string_view name, std::string_view path) const;
     /// A text tagged "timestamp", such as "1970-01-02T00:00:00Z".
