@@ -1,7 +1,7 @@
 #pragma once
 
-#include <map>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "container/node_classes.h"
@@ -12,15 +12,12 @@ using container::ZelAbstractLookupOperatorNode;
 using container::ZelBaseNode;
 using container::ZelResourceNode;
 
-// The look-ups below a representation and the resources that they reach. The order, depth first with children
-// by name, is the one in which hosts count resources, so it holds from call to call.
+// The resources that the look-ups below a node reach, as a rule those of a representation. Both answers are
+// kept until somebody writes to the file.
 
-std::vector<ZelAbstractLookupOperatorNode*> collectLookupOperatorNodes(const ZelBaseNode& node);
-/// The resource look-ups, those with the same list of locations only once.
-std::vector<container::ZelResourceLookupOperatorNode*> collectDistinctLookupNodes(const ZelBaseNode& node);
-
-/// Each resource once, in the order in which the look-ups name them first.
-std::vector<ZelResourceNode*> resolveResourceLookup(const ZelBaseNode& node);
+/// Each resource once, in the order in which the look-ups name them first. They are taken depth first with
+/// children by name. Hosts count resources in this order, so it holds from call to call.
+const std::vector<ZelResourceNode*>& resolveResourceLookup(const ZelBaseNode& node);
 
 /// A way to a resource: findByText(*lookup, selector) answers it.
 struct ResourceSelection
@@ -28,7 +25,8 @@ struct ResourceSelection
     ZelAbstractLookupOperatorNode* lookup;
     std::string selector;
 };
-std::map<const ZelResourceNode*, std::vector<ResourceSelection>>
-buildResourceLookupMap(const ZelBaseNode& node);
+using ResourceLookupMap = std::unordered_map<const ZelResourceNode*, std::vector<ResourceSelection>>;
+/// All ways to each of these resources. Look-ups with the same list of locations count as one.
+const ResourceLookupMap& buildResourceLookupMap(const ZelBaseNode& node);
 
 } // namespace zel::nodes

@@ -1,0 +1,147 @@
+#include "nodes/btf_tables.h"
+
+#include <gtest/gtest.h>
+
+#include "support/opened_file.h"
+
+namespace zel::nodes {
+namespace {
+
+using base::BtfRepresentationVariant;
+using test::GroupBuilder;
+using test::OpenedFile;
+using test::ZelFileBuilder;
+using Floats = std::vector<float>;
+using Integers = std::vector<int32_t>;
+
+TEST(BtfTables, DirectionsComeFromTheFirstTableThatExists)
+{
+    ZelFileBuilder builder;
+    const auto addViews = [](const GroupBuilder& group, const char* name, int32_t camera) {
+        group.table(name,
+                    {{"CameraID", Integers{camera, 7}}, {"Theta", Floats{0.5f, 1}}, {"Phi", Floats{2, 3}}});
+    };
+    const auto current = builder.group("current", "Dfmf");
+    addViews(current, "Views", 1);
+    addViews(current, "views", 2);
+    const auto older = builder.group("older", "Dfmf");
+    addViews(older, "views", 2);
+    addViews(older.group("@MetaData", "RepresentationInfo"), "views", 3);
+    addViews(builder.group("oldest", "Dfmf").group("@MetaData", "RepresentationInfo"), "views", 3);
+    builder.group("empty", "Dfmf")
+        .table("Views", {{"CameraID", Integers{}}, {"Theta", Floats{}}, {"Phi", Floats{}}});
+    builder.group("none", "Dfmf");
+    OpenedFile file(builder);
+
+    const struct
+    {
+        const char* name;
+        int32_t camera;
+    } cases[] = {{"current", 1}, {"older", 2}, {"oldest", 3}};
+    for (const auto& [name, camera] : cases) {
+        const auto views = readBtfViewTable(file.get<ZelRepresentationNode>(name));
+        ASSERT_EQ(views.size(), 2) << name;
+        EXPECT_EQ(views[0].cameraId, camera) << name;
+        EXPECT_EQ(views[1].theta, 1) << name;
+        EXPECT_EQ(views[1].phi, 3) << name;
+        EXPECT_EQ(views[1].rotation, 0) << name;
+    }
+    EXPECT_TRUE(readBtfViewTable(file.get<ZelRepresentationNode>("empty")).empty());
+    EXPECT_TRUE(readBtfViewTable(file.get<ZelRepresentationNode>("none")).empty());
+}
+
+TEST(BtfTables, LightsMayLackSomeColumnsButHaveNoOtherTypes)
+{
+    ZelFileBuilder builder;
+    const std::vector<GroupBuilder::Column> required = {
+        {"Phi", Floats{3}}, {"Theta", Floats{2}}, {"LampID", Integers{1}}};
+    const auto with = [&](std::vector<GroupBuilder::Column> others) {
+        others.insert(others.end(), required.begin(), required.end());
+        return others;
+    };
+    builder.group("few", "Dfmf").table("Lights", required);
+    builder.group("all", "Dfmf")
+        .table("Lights", with({{"LLSAngle", Floats{6}}, {"LLSID", Integers{5}}, {"Rotation", Floats{4}}}));
+    builder.group("other type", "Dfmf").table("Lights", with({{"LLSID", Floats{5}}}));
+    builder.group("incomplete", "Dfmf").table("Lights", {{"LampID", Integers{1}}, {"Theta", Floats{2}}});
+    builder.group("no table", "Dfmf").set("Lights", 1);
+    OpenedFile file(builder);
+
+    const auto read = [&](const char* name) {
+        return readBtfLightTable(file.get<ZelRepresentationNode>(name));
+    };
+    const auto few = read("few"), all = read("all");
+    ASSERT_EQ(few.size(), 1);
+    ASSERT_EQ(all.size(), 1);
+    EXPECT_EQ(
+        std::tie(few[0].lampId, few[0].theta, few[0].phi, few[0].rotation, few[0].llsId, few[0].llsAngle),
+        std::tuple(1, 2, 3, 0, 0, 0));
+    EXPECT_EQ(
+        std::tie(all[0].lampId, all[0].theta, all[0].phi, all[0].rotation, all[0].llsId, all[0].llsAngle),
+        std::tuple(1, 2, 3, 4, 5, 6));
+    for (const char* name : {"other type", "incomplete", "no table"})
+        EXPECT_THROW(read(name), std::runtime_error) << name;
+}
+
+TEST(BtfTables, OlderFilesNameTheVariantByItsColors)
+{
+    ZelFileBuilder builder;
+    const auto add = [&](const char* name, const char* colorSpec) {
+        const auto representation = builder.group(name, "Dfmf");
+        representation.group("@MetaData", "RepresentationInfo")
+            .set("RColorSpec", std::string_view(colorSpec));
+        return representation;
+    };
+    add("stated", "sRGB").set("Variant", std::string_view("SqrtY"));
+    add("stated as none", "YUVg").set("Variant", std::string_view(""));
+    add("older", "yuvG");
+    add("others", "YUV");
+    OpenedFile file(builder);
+    const struct
+    {
+        const char* name;
+        BtfRepresentationVariant variant;
+    } cases[] = {{"stated", BtfRepresentationVariant::SqrtY},
+                 {"stated as none", {}},
+                 {"older", BtfRepresentationVariant::SqrtY},
+                 {"others", {}}};
+    for (const auto& [name, variant] : cases)
+        EXPECT_EQ(readRepresentationVariant(file.get<ZelRepresentationNode>(name)), variant) << name;
+}
+
+TEST(BtfTables, TheFirstChunkOrTheMetadataTellTheSize)
+{
+    ZelFileBuilder builder;
+    const auto material = builder.group("@Materials", "Collection<Material>").group("M", "Material");
+    material.group("@Resources", "ResourceCollection")
+        .group("chunk", "Data")
+        .set("Data", Floats(6), {2, 3, 1})
+        .set("HeightMM", 8.0f);
+    const auto representations = material.group("@Representations", "Enumeration<Representation>");
+    const auto addChunks = [](const GroupBuilder& parameters, const char* name) {
+        parameters.group(name, "ChunkLookupOperator")
+            .table("ChannelChunkPairs", {{"Channel", Integers{0}}, {"Chunk", Integers{0}}})
+            .list("ResourceLocations", {"chunk"});
+    };
+    const auto both = representations.group("0", "Dpvf");
+    addChunks(both.group("@Resources", "Collection<ResourceOperator>"), "@ChunkedData");
+    both.group("@MetaData", "RepresentationInfo")
+        .set("WidthMM", 4.0f)
+        .set("HeightMM", 5.0f)
+        .set("WidthPixel", 6)
+        .set("HeightPixel", 7);
+    representations.group("1", "Bdi");
+    OpenedFile file(builder);
+
+    const auto& btf = file.get<ZelChunkedDataNode>("@Materials/M/@Representations/0");
+    EXPECT_EQ(std::tuple(getWidthMM(btf), getHeightMM(btf), getWidthPixel(btf), getHeightPixel(btf)),
+              std::tuple(4, 8, 3, 2));
+    EXPECT_TRUE(isSpatiallyVarying(btf));
+    const auto& empty = file.get<ZelChunkedDataNode>("@Materials/M/@Representations/1");
+    EXPECT_EQ(std::tuple(getWidthMM(empty), getHeightMM(empty), getWidthPixel(empty), getHeightPixel(empty)),
+              std::tuple(0, 0, 0, 0));
+    EXPECT_FALSE(isSpatiallyVarying(empty));
+}
+
+} // namespace
+} // namespace zel::nodes
