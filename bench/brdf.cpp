@@ -68,79 +68,76 @@ void normalize(float* v)
         v[i] *= inverse;
 }
 
-void addUp(float* out, int numChannels, float nl, float lobe, float vh, float f0, const float* diffuse,
-           const float* specular)
+struct Texel
 {
-    const float m = 1.0f - vh;
-    const float fresnel = f0 + (1.0f - f0) * m * m * m * m * m;
-    for (int c = 0; c < numChannels; ++c)
-        out[c] = nl / kPi * diffuse[c] + lobe * fresnel * specular[c];
-}
+    float n[3], alpha[2], rotation, f0;
+    const float *diffuse, *specular;
+};
 
-[[gnu::noipa]] void isotropicByHand(float* out, int numChannels, const float* n, const float* l,
-                                    const float* v, const float* diffuse, const float* specular,
-                                    const float* alpha, float, float f0)
+/// The whole reflectance around lobe(h, n . l, n . v, n . h).
+template <class Lobe>
+void evaluateByHand(float* out, int numChannels, const Texel& texel, const float* l, const float* v,
+                    Lobe lobe)
 {
     float h[3] = {l[0] + v[0], l[1] + v[1], l[2] + v[2]};
     normalize(h);
-    const float nl = std::max(0.0f, dot(n, l));
-    const float nv = dot(n, v);
-    const float nh = dot(n, h);
-    float lobe = 0.0f;
-    if (nl > 0.0f && nv > 0.0087f && nh > 0.0087f) {
-        const float a2 = alpha[0] * alpha[0];
+    const float nl = std::max(0.0f, dot(texel.n, l));
+    const float nv = dot(texel.n, v);
+    const float nh = dot(texel.n, h);
+    const float m = 1.0f - dot(v, h);
+    const float fresnel = texel.f0 + (1.0f - texel.f0) * m * m * m * m * m;
+    const float specular = nl > 0.0f && nv > 0.0087f && nh > 0.0087f ? fresnel * lobe(h, nl, nv, nh) : 0.0f;
+    for (int c = 0; c < numChannels; ++c)
+        out[c] = nl / kPi * texel.diffuse[c] + specular * texel.specular[c];
+}
+
+[[gnu::noipa]] void isotropicByHand(float* out, int numChannels, const Texel& texel, const float* l,
+                                    const float* v)
+{
+    evaluateByHand(out, numChannels, texel, l, v, [&](const float*, float nl, float nv, float nh) {
+        const float a2 = texel.alpha[0] * texel.alpha[0];
         const float t = nh * nh * (a2 - 1.0f) + 1.0f;
         const float d = a2 / (kPi * t * t);
         const float gl = 2.0f * nl / (nl + std::sqrt(a2 + (1.0f - a2) * nl * nl));
         const float gv = 2.0f * nv / (nv + std::sqrt(a2 + (1.0f - a2) * nv * nv));
-        lobe = d * gl * gv / (4.0f * nv);
-    }
-    addUp(out, numChannels, nl, lobe, dot(v, h), f0, diffuse, specular);
+        return d * gl * gv / (4.0f * nv);
+    });
 }
 
-[[gnu::noipa]] void anisotropicByHand(float* out, int numChannels, const float* n, const float* l,
-                                      const float* v, const float* diffuse, const float* specular,
-                                      const float* alpha, float rotation, float f0)
+[[gnu::noipa]] void anisotropicByHand(float* out, int numChannels, const Texel& texel, const float* l,
+                                      const float* v)
 {
-    float h[3] = {l[0] + v[0], l[1] + v[1], l[2] + v[2]};
-    normalize(h);
-    const float nl = std::max(0.0f, dot(n, l));
-    const float nv = dot(n, v);
-    const float nh = dot(n, h);
-    float lobe = 0.0f;
-    if (nl > 0.0f && nv > 0.0087f && nh > 0.0087f) {
-        float t0[3] = {n[2], 0.0f, -n[0]};
-        normalize(t0);
-        const float b0[3] = {t0[1] * n[2] - t0[2] * n[1], t0[2] * n[0] - t0[0] * n[2],
-                             t0[0] * n[1] - t0[1] * n[0]};
-        const float c = std::cos(rotation);
-        const float s = std::sin(rotation);
-        float x[3], y[3];
-        for (int i = 0; i < 3; ++i) {
-            x[i] = (c * t0[i] + s * b0[i]) * alpha[0];
-            y[i] = (c * b0[i] - s * t0[i]) * alpha[1];
-        }
-        const float hx = dot(h, x) / (alpha[0] * alpha[0]);
-        const float hy = dot(h, y) / (alpha[1] * alpha[1]);
-        const float e = hx * hx + hy * hy + nh * nh;
-        const float d = 1.0f / (kPi * alpha[0] * alpha[1] * e * e);
+    evaluateByHand(out, numChannels, texel, l, v, [&](const float* h, float nl, float nv, float nh) {
+        const float* n = texel.n;
+        float t[3] = {n[2], 0.0f, -n[0]};
+        normalize(t);
+        const float b[3] = {-t[2] * n[1], t[2] * n[0] - t[0] * n[2], t[0] * n[1]};
+        const float c = std::cos(texel.rotation);
+        const float s = std::sin(texel.rotation);
+        const float ax = texel.alpha[0];
+        const float ay = texel.alpha[1];
+        const float x[3] = {c * t[0] + s * b[0], c * t[1] + s * b[1], c * t[2] + s * b[2]};
+        const float y[3] = {c * b[0] - s * t[0], c * b[1] - s * t[1], c * b[2] - s * t[2]};
+        const auto square = [](float value) { return value * value; };
+        const float e = square(dot(h, x) / ax) + square(dot(h, y) / ay) + nh * nh;
+        const float d = 1.0f / (kPi * ax * ay * e * e);
         const auto g = [&](const float* w, float nw) {
-            return 2.0f * nw / (nw + std::sqrt(dot(w, x) * dot(w, x) + dot(w, y) * dot(w, y) + nw * nw));
+            return 2.0f * nw / (nw + std::sqrt(square(dot(w, x) * ax) + square(dot(w, y) * ay) + nw * nw));
         };
-        lobe = d * g(l, nl) * g(v, nv) / (4.0f * nv);
-    }
-    addUp(out, numChannels, nl, lobe, dot(v, h), f0, diffuse, specular);
+        return d * g(l, nl) * g(v, nv) / (4.0f * nv);
+    });
 }
 
 void byHand(benchmark::State& state, decltype(&isotropicByHand) evaluate)
 {
+    const Texel texel{{0.0f, 0.0f, 1.0f}, {kAlpha[0], kAlpha[1]}, kRotation, kF0,
+                      kDiffuse.data(),    kSpecular.data()};
     const int numChannels = static_cast<int>(state.range(0));
     float out[31];
     int i = 0;
     for (auto _ : state) {
         i = (i + 1) % kPairs;
-        evaluate(out, numChannels, &kNormal.x, &kDirections.lights[i].x, &kDirections.views[i].x,
-                 kDiffuse.data(), kSpecular.data(), kAlpha, kRotation, kF0);
+        evaluate(out, numChannels, texel, &kDirections.lights[i].x, &kDirections.views[i].x);
         benchmark::DoNotOptimize(out);
     }
 }

@@ -5,54 +5,69 @@
 
 namespace zel::brdf {
 
-// The lobe of GGX facets, D * G / (4 * cosView): without Fresnel factor, times the cosine of the light.
-// Roughness is alpha itself; its square enters the distribution.
+// The lobes of GGX facets, D * G / (4 * cosView): without Fresnel factor, times the cosine of the light.
+// Roughness is alpha itself; its square enters the distribution. A lobe too narrow for directions in single
+// precision reflects nothing.
 
 /// cos 89.5 degrees. Nothing is reflected towards views this close to the horizon.
 inline constexpr float kGrazingCosine = 0.008726535f;
 
-/// Whether a lobe is too narrow for directions in single precision. It then reflects nothing.
-constexpr bool isDegenerateGgx(float a2)
-{
-    return a2 <= 1e-18f;
-}
-constexpr bool isDegenerateGgx(float alphaX, float alphaY)
-{
-    return alphaX * alphaY <= 1.1920929e-7f;
-}
-
+/// One parameter, alpha.
 template <class Masking>
-inline float inverseGeometryTerm(const DirectionPair& pair, float a2)
+struct IsotropicGgxLobe
 {
-    return Masking::inverseGeometryTerm(pair.cosView, pair.cosLight, smithSpread(pair.cosView, a2),
-                                        smithSpread(pair.cosLight, a2));
-}
+    static constexpr bool isHeightCorrelated = Masking::isHeightCorrelated;
+    static constexpr int numRoughnesses = 1;
 
-template <class Masking>
-inline float inverseGeometryTerm(const DirectionPair& pair, float alphaX, float alphaY)
-{
-    const auto spread = [=](float x, float y) { return alphaX * alphaX * x * x + alphaY * alphaY * y * y; };
-    const TangentCoordinates& d = pair.tangent;
-    return Masking::inverseGeometryTerm(pair.cosView, pair.cosLight, spread(d.viewX, d.viewY),
-                                        spread(d.lightX, d.lightY));
-}
+    static float getMeanAlpha(const float* alpha) { return alpha[0]; }
 
-template <class Masking>
-inline float evaluateGgxLobe(const DirectionPair& pair, float a2)
-{
-    const float cos2 = std::min(pair.cosHalf * pair.cosHalf, 1.0f);
-    const float t = cos2 * a2 + (1.0f - cos2);
-    return pair.cosLight * a2 / (kPi * t * t * inverseGeometryTerm<Masking>(pair, a2));
-}
+    static float inverseGeometryTerm(const DirectionPair& pair, const float* alpha)
+    {
+        const float a2 = alpha[0] * alpha[0];
+        return Masking::inverseGeometryTerm(pair.cosView, pair.cosLight, smithSpread(pair.cosView, a2),
+                                            smithSpread(pair.cosLight, a2));
+    }
 
+    static float evaluate(const DirectionPair& pair, const float* alpha)
+    {
+        const float a2 = alpha[0] * alpha[0];
+        if (a2 <= 1e-18f)
+            return 0.0f;
+        const float cos2 = std::min(pair.cosHalf * pair.cosHalf, 1.0f);
+        const float t = cos2 * a2 + (1.0f - cos2);
+        return pair.cosLight * a2 / (kPi * t * t * inverseGeometryTerm(pair, alpha));
+    }
+};
+
+/// Two parameters, alpha along each tangent axis.
 template <class Masking>
-inline float evaluateGgxLobe(const DirectionPair& pair, float alphaX, float alphaY)
+struct AnisotropicGgxLobe
 {
-    const float x = pair.tangent.halfX / alphaX;
-    const float y = pair.tangent.halfY / alphaY;
-    const float t = x * x + y * y + pair.cosHalf * pair.cosHalf;
-    return pair.cosLight /
-           (kPi * alphaX * alphaY * t * t * inverseGeometryTerm<Masking>(pair, alphaX, alphaY));
-}
+    static constexpr bool isHeightCorrelated = Masking::isHeightCorrelated;
+    static constexpr int numRoughnesses = 2;
+
+    static float getMeanAlpha(const float* alpha) { return std::sqrt(alpha[0] * alpha[1]); }
+
+    static float inverseGeometryTerm(const DirectionPair& pair, const float* alpha)
+    {
+        const auto spread = [alpha](float x, float y) {
+            return alpha[0] * alpha[0] * x * x + alpha[1] * alpha[1] * y * y;
+        };
+        const TangentCoordinates& d = pair.tangent;
+        return Masking::inverseGeometryTerm(pair.cosView, pair.cosLight, spread(d.viewX, d.viewY),
+                                            spread(d.lightX, d.lightY));
+    }
+
+    static float evaluate(const DirectionPair& pair, const float* alpha)
+    {
+        const float a2 = alpha[0] * alpha[1];
+        if (a2 <= 1.1920929e-7f)
+            return 0.0f;
+        const float x = pair.tangent.halfX / alpha[0];
+        const float y = pair.tangent.halfY / alpha[1];
+        const float t = x * x + y * y + pair.cosHalf * pair.cosHalf;
+        return pair.cosLight / (kPi * a2 * t * t * inverseGeometryTerm(pair, alpha));
+    }
+};
 
 } // namespace zel::brdf

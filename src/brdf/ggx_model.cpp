@@ -7,34 +7,31 @@
 namespace zel::brdf {
 namespace {
 
-template <class Masking, RoughnessLayout layout>
+template <class Lobe>
 class GGXBrdfModel : public MicrofacetBasedBrdfModel
 {
 public:
     explicit GGXBrdfModel(const GgxOptions& options)
-        : MicrofacetBasedBrdfModel(makeForm(options), layout, 0.4f), compensation_(options.compensation)
+        : MicrofacetBasedBrdfModel(makeForm(options),
+                                   isRound ? RoughnessLayout::Isotropic : RoughnessLayout::Anisotropic, 0.4f),
+          compensation_(options.compensation)
     {
     }
 
     float getSpecularAlbedo(float cosLight, float cosView, const float* lobe, float f0) const override
     {
-        if (isEnergyPreserving())
-            return evaluateDiffuseShare(compensation_, cosLight, cosView, getAlpha(lobe), f0);
-        return sumLobes(lobe, [](const float*) { return 1.0f; });
+        return isEnergyPreserving()
+                   ? evaluateDiffuseShare(compensation_, cosLight, cosView, Lobe::getMeanAlpha(lobe), f0)
+                   : sumLobes(lobe, [](const float*) { return 1.0f; });
     }
     MultipleScattering getMultipleScattering(float cosLight, float cosView, const float* lobe) const override
     {
-        return evaluateMultipleScattering(compensation_, cosLight, cosView, getAlpha(lobe));
+        return evaluateMultipleScattering(compensation_, cosLight, cosView, Lobe::getMeanAlpha(lobe));
     }
 
     float evaluateGeometryTerm(const DirectionPair& pair, const float* lobe) const override
     {
-        return sumLobes(lobe, [&](const float* one) {
-            if constexpr (isRound)
-                return 1.0f / inverseGeometryTerm<Masking>(pair, one[0] * one[0]);
-            else
-                return 1.0f / inverseGeometryTerm<Masking>(pair, one[0], one[1]);
-        });
+        return sumLobes(lobe, [&](const float* one) { return 1.0f / Lobe::inverseGeometryTerm(pair, one); });
     }
     float evaluateDirectionalTerm(float rotation, const float* lobe, const Vector3& direction) const override;
 
@@ -45,13 +42,13 @@ public:
     }
 
 private:
-    static constexpr bool isRound = layout == RoughnessLayout::Isotropic;
+    static constexpr bool isRound = Lobe::numRoughnesses == 1;
 
     static ModelForm makeForm(const GgxOptions& options)
     {
         ModelForm form;
         form.type = base::SpecularModelType::GGX;
-        if (Masking::isHeightCorrelated)
+        if (Lobe::isHeightCorrelated)
             form.variant = base::SpecularModelVariant::Ross2005;
         form.fresnel = options.fresnel;
         form.isEnergyPreserving = !options.compensation.empty();
@@ -60,7 +57,12 @@ private:
         return form;
     }
 
-    static float getAlpha(const float* lobe) { return isRound ? lobe[0] : std::sqrt(lobe[0] * lobe[1]); }
+    float specularLobe(const DirectionPair& pair, const float* lobe) const override
+    {
+        if (pair.cosView < kGrazingCosine || pair.cosHalf < kGrazingCosine || pair.cosViewHalf < 0.0f)
+            return 0.0f;
+        return sumLobes(lobe, [&](const float* one) { return Lobe::evaluate(pair, one); });
+    }
 
     /// The sum of value(parameters of one lobe), weighted where there are several.
     template <class Value>
@@ -68,7 +70,7 @@ private:
     {
         if (getNumLobes() == 1)
             return value(lobe);
-        constexpr int kWeight = isRound ? 1 : 2;
+        constexpr int kWeight = Lobe::numRoughnesses;
         float sum = 0.0f;
         for (int k = 0; k < getNumLobes(); ++k, lobe += kWeight + 1)
             if (lobe[kWeight] > 0.0f)
@@ -76,26 +78,12 @@ private:
         return sum;
     }
 
-    float specularLobe(const DirectionPair& pair, const float* lobe) const override
-    {
-        if (pair.cosView < kGrazingCosine || pair.cosHalf < kGrazingCosine || pair.cosViewHalf < 0.0f)
-            return 0.0f;
-        return sumLobes(lobe, [&](const float* one) {
-            if constexpr (isRound)
-                return isDegenerateGgx(one[0] * one[0]) ? 0.0f
-                                                        : evaluateGgxLobe<Masking>(pair, one[0] * one[0]);
-            else
-                return isDegenerateGgx(one[0], one[1]) ? 0.0f
-                                                       : evaluateGgxLobe<Masking>(pair, one[0], one[1]);
-        });
-    }
-
     const base::EnergyCompensationVariant compensation_;
 };
 
-template <class Masking, RoughnessLayout layout>
-float GGXBrdfModel<Masking, layout>::evaluateDirectionalTerm(float rotation, const float* lobe,
-                                                             const Vector3& direction) const
+template <class Lobe>
+float GGXBrdfModel<Lobe>::evaluateDirectionalTerm(float rotation, const float* lobe,
+                                                  const Vector3& direction) const
 {
     if (direction.z >= 1.0f)
         return 0.0f;
@@ -104,8 +92,8 @@ float GGXBrdfModel<Masking, layout>::evaluateDirectionalTerm(float rotation, con
     if constexpr (!isRound) {
         const TangentCoordinates d =
             makeDirectionPair({0.0f, 0.0f, 1.0f}, rotation, direction, direction).tangent;
-        roughness =
-            equivalentRoughnessToAlpha(std::hypot(x * d.viewX, y * d.viewY) / std::hypot(d.viewX, d.viewY));
+        const float sine = std::sqrt(1.0f - direction.z * direction.z);
+        roughness = equivalentRoughnessToAlpha(std::hypot(x * d.viewX, y * d.viewY) / sine);
     }
     const float narrow = std::max(0.0f, 0.4f - roughness);
     // 1 at the horizon, where the sine is that of 67.5 degrees.
@@ -115,8 +103,8 @@ float GGXBrdfModel<Masking, layout>::evaluateDirectionalTerm(float rotation, con
 template <class Masking>
 std::unique_ptr<LambertBasedBrdfModel> makeWithMasking(const GgxOptions& options)
 {
-    return options.isAnisotropic ? makeModel<GGXBrdfModel<Masking, RoughnessLayout::Anisotropic>>(options)
-                                 : makeModel<GGXBrdfModel<Masking, RoughnessLayout::Isotropic>>(options);
+    return options.isAnisotropic ? makeModel<GGXBrdfModel<AnisotropicGgxLobe<Masking>>>(options)
+                                 : makeModel<GGXBrdfModel<IsotropicGgxLobe<Masking>>>(options);
 }
 
 } // namespace

@@ -25,14 +25,14 @@ MicrofacetBasedBrdfModel::MicrofacetBasedBrdfModel(ModelForm form, RoughnessLayo
     updateFresnelParameterBounds();
 }
 
-MicrofacetBasedBrdfModel::Lobe MicrofacetBasedBrdfModel::readLobe(const float* lobe, int index) const
+MicrofacetBasedBrdfModel::LobeValues MicrofacetBasedBrdfModel::readLobe(const float* lobe, int index) const
 {
     const int stride = getNumLobeParameters() / getNumLobes();
     const float* values = lobe + index * stride;
     return {values[0], values[static_cast<int>(layout_)], getNumLobes() > 1 ? values[stride - 1] : 1.0f};
 }
 
-void MicrofacetBasedBrdfModel::writeLobe(float* lobe, int index, const Lobe& values) const
+void MicrofacetBasedBrdfModel::writeLobe(float* lobe, int index, const LobeValues& values) const
 {
     const int stride = getNumLobeParameters() / getNumLobes();
     float* out = lobe + index * stride;
@@ -46,7 +46,7 @@ std::pair<float, float> MicrofacetBasedBrdfModel::getEquivalentRoughnessXY(const
 {
     std::pair<float, float> sum{0.0f, 0.0f};
     for (int k = 0; k < getNumLobes(); ++k) {
-        const Lobe one = readLobe(lobe, k);
+        const LobeValues one = readLobe(lobe, k);
         sum.first += one.weight * one.x * kSqrt2;
         sum.second += one.weight * one.y * kSqrt2;
     }
@@ -76,7 +76,7 @@ void MicrofacetBasedBrdfModel::scaleLobeParameters(float* lobe, float factor, ui
 {
     const Bounds bounds = getRoughnessRange(range);
     for (int k = 0; k < getNumLobes(); ++k) {
-        const Lobe one = readLobe(lobe, k);
+        const LobeValues one = readLobe(lobe, k);
         writeLobe(lobe, k, {bounds.limit(one.x / factor), bounds.limit(one.y / factor), one.weight});
     }
 }
@@ -87,7 +87,7 @@ void MicrofacetBasedBrdfModel::canonicalizeLobeParameters(float* lobe, float& ro
         return;
     bool isRound = true;
     for (int k = 0; k < getNumLobes(); ++k) {
-        const Lobe one = readLobe(lobe, k);
+        const LobeValues one = readLobe(lobe, k);
         if (std::max(one.x, one.y) / std::min(one.x, one.y) < 1.05f) {
             const float mean = 0.5f * (one.x + one.y);
             writeLobe(lobe, k, {mean, mean, one.weight});
@@ -95,7 +95,7 @@ void MicrofacetBasedBrdfModel::canonicalizeLobeParameters(float* lobe, float& ro
             isRound = false;
         }
     }
-    const Lobe first = readLobe(lobe, 0);
+    const LobeValues first = readLobe(lobe, 0);
     if (isRound)
         rotation = 0.0f;
     else if (first.x > first.y)
@@ -105,7 +105,7 @@ void MicrofacetBasedBrdfModel::canonicalizeLobeParameters(float* lobe, float& ro
 void MicrofacetBasedBrdfModel::swapAxes(float* lobe, float& rotation) const
 {
     for (int k = 0; k < getNumLobes(); ++k) {
-        const Lobe one = readLobe(lobe, k);
+        const LobeValues one = readLobe(lobe, k);
         writeLobe(lobe, k, {one.y, one.x, one.weight});
     }
     if (layout_ == RoughnessLayout::Covariance)
@@ -120,7 +120,7 @@ void MicrofacetBasedBrdfModel::prepareSpecularParametersForBoundedOptimization(c
     if (lobe) {
         std::fill_n(variables, getNumLobeParameters(), 0.0f);
         for (int k = 0; k < getNumLobes(); ++k) {
-            const Lobe one = readLobe(lobe, k);
+            const LobeValues one = readLobe(lobe, k);
             writeLobe(variables, k, {roughnessToVariable(one.x), roughnessToVariable(one.y), one.weight});
         }
         variables += getNumLobeParameters();
@@ -141,7 +141,7 @@ void MicrofacetBasedBrdfModel::restoreSpecularParametersFromBoundedOptimization(
 
     std::fill_n(lobe, getNumLobeParameters(), 0.0f);
     for (int k = 0; k < getNumLobes(); ++k) {
-        const Lobe one = readLobe(variables, k);
+        const LobeValues one = readLobe(variables, k);
         const float weight =
             sum == 0.0f ? 1.0f / static_cast<float>(getNumLobes()) : limitWeight(one.weight) / sum;
         writeLobe(lobe, k,
@@ -164,7 +164,7 @@ float MicrofacetBasedBrdfModel::specularLobePrior(const float* lobe, uint32_t ra
 {
     float prior = 1.0f;
     for (int k = 0; k < getNumLobes(); ++k) {
-        const Lobe one = readLobe(lobe, k);
+        const LobeValues one = readLobe(lobe, k);
         prior += one.weight * roughnessPrior(one.x, one.y, getRoughnessRange(range), steepFrom_);
     }
     return prior;
@@ -177,7 +177,7 @@ float MicrofacetBasedBrdfModel::specularLobeOutOfBoundsPenalty(const float* vari
     const auto numLobes = static_cast<float>(getNumLobes());
     float sum = 0.0f;
     for (int k = 0; k < getNumLobes(); ++k) {
-        const Lobe one = readLobe(variables, k);
+        const LobeValues one = readLobe(variables, k);
         sum += one.weight * std::max(roughnessVariablePenalty(one.x, bounds, lowest),
                                      roughnessVariablePenalty(one.y, bounds, lowest)) +
                outOfBoundsPenalty(one.weight, {0.0f, 1.0f}) / numLobes;

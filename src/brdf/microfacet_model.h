@@ -78,14 +78,14 @@ protected:
 
 private:
     /// One lobe's parameters. Both roughnesses of an isotropic lobe are alpha, and an only lobe weighs 1.
-    struct Lobe
+    struct LobeValues
     {
         float x;
         float y;
         float weight;
     };
-    Lobe readLobe(const float* lobe, int index) const;
-    void writeLobe(float* lobe, int index, const Lobe& values) const;
+    LobeValues readLobe(const float* lobe, int index) const;
+    void writeLobe(float* lobe, int index, const LobeValues& values) const;
     void updateFresnelParameterBounds();
 
     const RoughnessLayout layout_;

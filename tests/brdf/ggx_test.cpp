@@ -112,6 +112,23 @@ TEST(GgxModel, NothingIsReflectedBelowTheHorizonOrByALobeWithoutWidth)
     }
 }
 
+TEST(GgxModel, TheDirectionalTermGrowsFromTheNormalToTheHorizon)
+{
+    // At 45 degrees: (sin 33.75 / sin 67.5)^(2 + 40 (0.4 - alpha)^2), with the alpha along the direction.
+    const float alpha[] = {0.2f, 0.4f};
+    const double ratio = std::sin(0.1875 * std::numbers::pi) / std::sin(0.375 * std::numbers::pi);
+    for (const auto& [name, options] : lobeForms()) {
+        const auto model = makeGgxModel(options);
+        EXPECT_EQ(model->evaluateDirectionalTerm(0, alpha, kUp), 0.0f) << name;
+        EXPECT_NEAR(model->evaluateDirectionalTerm(0, alpha, direction(90)), 1.0f, 1e-5f) << name;
+        EXPECT_NEAR(model->evaluateDirectionalTerm(0, alpha, direction(45)), std::pow(ratio, 3.6), 1e-5)
+            << name;
+        EXPECT_NEAR(model->evaluateDirectionalTerm(0, alpha, direction(45, 90)),
+                    std::pow(ratio, options.isAnisotropic ? 2.0 : 3.6), 1e-5)
+            << name;
+    }
+}
+
 TEST(GgxModel, EnergyPreservingModelsReflectAllLightThatMirrorsReceive)
 {
     const auto model = makeGgxModel({.isHeightCorrelated = true,
