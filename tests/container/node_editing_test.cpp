@@ -1,9 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "container/zel_file.h"
 #include "support/captured_log.h"
-#include "support/temporary_folder.h"
-#include "support/zel_file_builder.h"
+#include "support/opened_tree.h"
 
 namespace zel::container {
 namespace {
@@ -13,21 +11,10 @@ using test::ZelFileBuilder;
 using Names = std::vector<std::string>;
 constexpr std::string_view kRegular = ZelRegularNode::key;
 
-class NodeEditing : public testing::TestWithParam<bool>
+class NodeEditing : public test::OpenedTree
 {
-protected:
-    ZelRegularNode& open(const ZelFileBuilder& builder, bool readOnly = false)
-    {
-        file_.reset();
-        file_.emplace(builder.save(folder_ / "file.zel"), readOnly, GetParam());
-        return *file_->root();
-    }
-
-    test::TemporaryFolder folder_;
-    std::optional<ZelFile> file_;
 };
-INSTANTIATE_TEST_SUITE_P(, NodeEditing, testing::Bool(),
-                         [](const auto& info) { return info.param ? "OnDemand" : "Whole"; });
+INSTANTIATE_OPENED_TREE(NodeEditing);
 
 TEST_P(NodeEditing, NamesOfNewChildrenAreCleanedBeforeAnythingElse)
 {
@@ -117,7 +104,7 @@ TEST_P(NodeEditing, TheSpaceOfRemovedNodesIsUsedAgain)
         ASSERT_TRUE(inner->writeDataset("Data", megabyte.data(), extents));
     }
     file_.reset();
-    EXPECT_LT(file_size(folder_ / "file.zel"), 3 << 20);
+    EXPECT_LT(file_size(path()), 3 << 20);
 }
 
 TEST(SharedGroups, AreOneNodeThatLivesAsLongAsAnyParentHoldsIt)

@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "container/zel_file.h"
 #include "support/captured_log.h"
-#include "support/zel_file_builder.h"
+#include "support/opened_tree.h"
 
 namespace zel::container {
 namespace {
@@ -33,28 +32,10 @@ void addChildren(const GroupBuilder& list, const Names& names)
         list.group(name).set("origin", name);
 }
 
-/// What is checked in the open file is also what the next one who opens it finds.
-class NodeMoving : public testing::TestWithParam<bool>
+class NodeMoving : public test::OpenedTree
 {
-protected:
-    ZelRegularNode& open(const ZelFileBuilder& builder)
-    {
-        file_.reset();
-        file_.emplace(builder.save(folder_ / "file.zel"), false, GetParam());
-        return *file_->root();
-    }
-    ZelRegularNode& reopen()
-    {
-        file_.reset();
-        file_.emplace(folder_ / "file.zel", true, GetParam());
-        return *file_->root();
-    }
-
-    test::TemporaryFolder folder_;
-    std::optional<ZelFile> file_;
 };
-INSTANTIATE_TEST_SUITE_P(, NodeMoving, testing::Bool(),
-                         [](const auto& info) { return info.param ? "OnDemand" : "Whole"; });
+INSTANTIATE_OPENED_TREE(NodeMoving);
 
 TEST_P(NodeMoving, RenumberingClosesGapsAndLosesNothing)
 {

@@ -1,9 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "container/zel_file.h"
 #include "support/captured_log.h"
-#include "support/temporary_folder.h"
-#include "support/zel_file_builder.h"
+#include "support/opened_tree.h"
 
 namespace zel::container {
 namespace {
@@ -14,29 +12,10 @@ using test::ZelFileBuilder;
 
 using Names = std::vector<std::string>;
 
-/// Whole and on-demand trees answer alike.
-class NodeTree : public testing::TestWithParam<bool>
+class NodeTree : public test::OpenedTree
 {
-protected:
-    bool onDemand() const { return GetParam(); }
-
-    ZelRegularNode& open(const ZelFileBuilder& builder)
-    {
-        const auto image = builder.image();
-        file_.emplace(image.data(), image.size(), onDemand());
-        return *file_->root();
-    }
-    ZelRegularNode& openWritable(const ZelFileBuilder& builder)
-    {
-        file_.emplace(builder.save(folder_ / "file.zel"), false, onDemand());
-        return *file_->root();
-    }
-
-    test::TemporaryFolder folder_;
-    std::optional<ZelFile> file_;
 };
-INSTANTIATE_TEST_SUITE_P(, NodeTree, testing::Bool(),
-                         [](const auto& info) { return info.param ? "OnDemand" : "Whole"; });
+INSTANTIATE_OPENED_TREE(NodeTree);
 
 TEST_P(NodeTree, ChildrenAreTheMemberGroupsByNameOrByCreation)
 {
