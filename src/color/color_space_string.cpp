@@ -29,11 +29,6 @@ std::vector<std::string_view> splitColorSpaceString(std::string_view text)
     return tokens;
 }
 
-TrichromaticDefinition makeDefinition(const ColorSpaceChromaticities& chromaticities)
-{
-    return {rgbToXyzMatrix(chromaticities), chromaticities};
-}
-
 } // namespace
 
 std::optional<TrichromaticDefinition> parseColorSpaceString(std::string_view text, bool strict)
@@ -58,18 +53,14 @@ std::optional<TrichromaticDefinition> parseColorSpaceString(std::string_view tex
         ZEL_LOG(base::zelLogger, Warning,
                 "Unknown/invalid sub-strings in color space string '" << text << "' ignored.");
     }
-    return makeDefinition({*primaries, whitePoint ? *whitePoint : lookupColorSpace(name).whitePoint});
+    const ColorSpaceChromaticities chromaticities = {
+        *primaries, whitePoint ? *whitePoint : lookupColorSpace(name).whitePoint};
+    return TrichromaticDefinition{rgbToXyzMatrix(chromaticities), chromaticities};
 }
 
 const TrichromaticDefinition& defaultSrgbProjection()
 {
-    static const TrichromaticDefinition definition = makeDefinition(kSrgbWithE);
-    return definition;
-}
-
-const TrichromaticDefinition& xyzDefinition()
-{
-    static const TrichromaticDefinition definition = makeDefinition(kXyzWithE);
+    static const TrichromaticDefinition definition = {rgbToXyzMatrix(kSrgbWithE), kSrgbWithE};
     return definition;
 }
 

@@ -19,8 +19,7 @@ struct TrichromaticDefinition
 /// space. Other words in it are refused when `strict`, and ignored with a warning otherwise.
 std::optional<TrichromaticDefinition> parseColorSpaceString(std::string_view text, bool strict);
 
-// The sRGB primaries and CIE XYZ, both with the equal-energy white point.
+/// The sRGB primaries with the equal-energy white point.
 const TrichromaticDefinition& defaultSrgbProjection();
-const TrichromaticDefinition& xyzDefinition();
 
 } // namespace zel::color

@@ -53,8 +53,10 @@ public:
     /// This specification, or one that differs in knowing spectra for its channels, fitted to `examples` if
     /// there are any and to the `fallback` otherwise. Spectra that are known already stay, unless they are
     /// built-in ones and there are examples, or `refit` is set and there are examples.
-    virtual ColorSpecPointer withSpectralReconstruction(const SpectrumArray& examples,
-                                                        ExampleSpectra fallback, bool refit) const = 0;
+    virtual ColorSpecPointer
+    withSpectralReconstruction(const SpectrumArray& examples,
+                               ExampleSpectra fallback = ExampleSpectra::Reflectances,
+                               bool refit = false) const = 0;
 
     /// The same definition.
     virtual bool isIdentical(const ColorSpec& other) const = 0;
@@ -96,7 +98,9 @@ public:
     ColorTransformPointer createTransformFromSpectra(std::span<const float> wavelengths,
                                                      SpectralResampling resampling) const override;
     ColorTransformPointer createTransformToSpectra(std::span<const float> wavelengths) const override;
-    ColorSpecPointer withSpectralReconstruction(const SpectrumArray&, ExampleSpectra, bool) const override;
+    ColorSpecPointer withSpectralReconstruction(const SpectrumArray& examples,
+                                                ExampleSpectra fallback = ExampleSpectra::Reflectances,
+                                                bool refit = false) const override;
     bool isIdentical(const ColorSpec& other) const override { return equals(other); }
     bool equals(const ColorSpec& other) const override;
     bool isApprox(const ColorSpec& other) const override;

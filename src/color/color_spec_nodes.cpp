@@ -155,7 +155,7 @@ ColorSpecPointer readColorSpec(const ZelColorSpecNode* node, bool fitSpectra)
         spec = readNonSpectral(*node);
     }
     if (fitSpectra && !spec->canReconstructSpectra(false))
-        spec = spec->withSpectralReconstruction({}, ExampleSpectra::Reflectances, false);
+        spec = spec->withSpectralReconstruction({});
     else if (isKnown)
         return spec;
     node->file()->setColorSpecCacheEntry(path, spec);

@@ -201,11 +201,6 @@ MatrixColorTransformPointer makeMatrixColorTransform(const FloatMatrix& matrix)
     return std::make_shared<GenericMatrixColorTransform>(matrix);
 }
 
-MatrixColorTransformPointer makeTrichromaticColorTransform(const Matrix3& matrix)
-{
-    return makeMatrixColorTransform(toFloatMatrix(matrix));
-}
-
 MatrixColorTransformPointer makeMatrixThenTransform(const FloatMatrix& matrix,
                                                     const MatrixColorTransformPointer& post)
 {

@@ -151,7 +151,6 @@ bool colorTransformsDiffer(const MatrixColorTransformPointer& a, const MatrixCol
 
 // The cheapest kind for a matrix: an identity (within 1e-5), a trichromatic or a general one.
 MatrixColorTransformPointer makeMatrixColorTransform(const FloatMatrix& matrix);
-MatrixColorTransformPointer makeTrichromaticColorTransform(const base::Matrix3& matrix);
 
 // Transforms and matrices applied from left to right. Transforms may be null, and the result is null when the
 // channel counts don't meet or a value isn't finite.

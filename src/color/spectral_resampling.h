@@ -27,9 +27,6 @@ public:
     /// resampler may resample.
     bool isValid() const { return !targets_.empty(); }
 
-    uint64_t numSourceWavelengths() const { return order_.size(); }
-    uint64_t numTargetWavelengths() const { return targets_.size(); }
-
     /// Reads a value for each source wavelength, writes one for each target wavelength, and goes on to the
     /// next spectrum by the strides. A spectrum may be written over itself.
     void resample(const float* in, uint64_t inStride, float* out, uint64_t outStride,

@@ -226,18 +226,16 @@ TEST(ColorSpec, FitsSpectraToExamples)
         return dynamic_cast<const NonSpectralColorSpec&>(*spec).reconstruction()->isDefault();
     };
     const ColorSpecPointer plain = defaultSrgbColorSpec();
-    const ColorSpecPointer builtIn =
-        plain->withSpectralReconstruction({}, ExampleSpectra::Reflectances, false);
-    const ColorSpecPointer fitted =
-        builtIn->withSpectralReconstruction(examples, ExampleSpectra::Reflectances, false);
+    const ColorSpecPointer builtIn = plain->withSpectralReconstruction({});
+    const ColorSpecPointer fitted = builtIn->withSpectralReconstruction(examples);
 
     EXPECT_FALSE(plain->canReconstructSpectra(false));
     EXPECT_TRUE(builtIn->canReconstructSpectra(false));
     EXPECT_FALSE(builtIn->canReconstructSpectra(true));
     EXPECT_TRUE(fitted->canReconstructSpectra(true));
-    EXPECT_TRUE(isDefault(plain->withSpectralReconstruction(black, ExampleSpectra::Reflectances, false)));
+    EXPECT_TRUE(isDefault(plain->withSpectralReconstruction(black)));
 
-    EXPECT_EQ(fitted->withSpectralReconstruction(examples, ExampleSpectra::Reflectances, false), fitted);
+    EXPECT_EQ(fitted->withSpectralReconstruction(examples), fitted);
     EXPECT_NE(fitted->withSpectralReconstruction(examples, ExampleSpectra::Reflectances, true), fitted);
     EXPECT_EQ(fitted->withSpectralReconstruction(black, ExampleSpectra::Reflectances, true), fitted);
 }
