@@ -86,6 +86,15 @@ bool isTexture(const ZelResourceNode& resource)
     return getResourceKind(resource) < Kind::Uniform;
 }
 
+bool holdsResources(const ZelResourceNode& resource)
+{
+    const Kind kind = getResourceKind(resource);
+    return kind != Kind::MipMap && kind != Kind::Enumeration &&
+           std::ranges::any_of(resource.listChildNames(), [&](const std::string& name) {
+               return resource.getChild<ZelResourceNode>(name) != nullptr;
+           });
+}
+
 const ZelResourceNode* getMember(const ZelResourceNode& resource, size_t index)
 {
     return resource.getChild<ZelResourceNode>(base::toDecimalString(uint64_t{index}));

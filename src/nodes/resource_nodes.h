@@ -28,6 +28,9 @@ enum class ResourceKind : int32_t {
 ResourceKind getResourceKind(const ZelResourceNode& resource);
 /// Whether the resource holds values for each texel, or resources that do.
 bool isTexture(const ZelResourceNode& resource);
+/// Whether there are resources of their own below it, which nothing that replaces it may take along. Levels
+/// and members belong to their resource.
+bool holdsResources(const ZelResourceNode& resource);
 /// A level of a mip map or a member of an enumeration; null beyond them.
 const ZelResourceNode* getMember(const ZelResourceNode& resource, size_t index);
 

@@ -77,7 +77,7 @@ ZelResourceNode* fillAs(ZelResourceNode& resource, const std::function<bool(Node
     if (auto* node = dynamic_cast<Node*>(&resource))
         return fill(*node) ? node : nullptr;
     container::ZelBaseNode* parent = resource.parent();
-    if (!parent)
+    if (!parent || holdsResources(resource))
         return nullptr;
     const std::string aside = base::makeUniqueChildName(
         resource.name(), [&](const std::string& name) { return parent->hasChild(name); }, ".");
