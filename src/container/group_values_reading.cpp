@@ -17,12 +17,6 @@ bool holds(const OpenDataset& dataset, uint64_t count)
     return dataset && dataset.numElements() == count;
 }
 
-bool readAll(const OpenDataset& dataset, hid_t memoryType, void* values)
-{
-    return dataset.numElements() == 0 ||
-           H5Dread(dataset.id(), memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0;
-}
-
 /// Infinity and NaN become what HDF5 makes of them in float data.
 int32_t truncate(base::half value)
 {
@@ -135,7 +129,7 @@ DatasetDataType GroupValues::getDatasetDataType(const std::string& name) const
 bool GroupValues::readDataset(const std::string& name, void* values, uint64_t count, hid_t memoryType) const
 {
     const OpenDataset dataset(group_, name, settings_);
-    return holds(dataset, count) && readAll(dataset, memoryType, values);
+    return holds(dataset, count) && dataset.read(memoryType, values);
 }
 
 bool GroupValues::readFloatDataset(const std::string& name, float* values, uint64_t count) const
@@ -144,9 +138,9 @@ bool GroupValues::readFloatDataset(const std::string& name, float* values, uint6
     if (!holds(dataset, count))
         return false;
     if (!dataset.holdsHalfBits())
-        return readAll(dataset, H5T_NATIVE_FLOAT, values);
+        return dataset.read(H5T_NATIVE_FLOAT, values);
     base::half* halves = base::halvesAtEnd(values, count);
-    if (!readAll(dataset, H5T_NATIVE_UINT16, halves))
+    if (!dataset.read(H5T_NATIVE_UINT16, halves))
         return false;
     base::convertHalfToFloat(halves, values, count);
     return true;
@@ -158,9 +152,9 @@ bool GroupValues::readHalfDataset(const std::string& name, base::half* values, u
     if (!holds(dataset, count))
         return false;
     if (dataset.holdsHalfBits())
-        return readAll(dataset, H5T_NATIVE_UINT16, values);
+        return dataset.read(H5T_NATIVE_UINT16, values);
     std::vector<float> floats(count);
-    if (!readAll(dataset, H5T_NATIVE_FLOAT, floats.data()))
+    if (!dataset.read(H5T_NATIVE_FLOAT, floats.data()))
         return false;
     base::convertFloatToHalf(floats.data(), values, count);
     return true;
@@ -172,9 +166,9 @@ bool GroupValues::readIntDataset(const std::string& name, int32_t* values, uint6
     if (!holds(dataset, count))
         return false;
     if (!dataset.holdsHalfBits())
-        return readAll(dataset, H5T_NATIVE_INT32, values);
+        return dataset.read(H5T_NATIVE_INT32, values);
     std::vector<base::half> halves(count);
-    if (!readAll(dataset, H5T_NATIVE_UINT16, halves.data()))
+    if (!dataset.read(H5T_NATIVE_UINT16, halves.data()))
         return false;
     std::transform(halves.begin(), halves.end(), values, truncate);
     return true;
@@ -195,7 +189,8 @@ bool GroupValues::readDatasetHyperslab(const std::string& name, void* values, hi
         return false;
     const hsize_t total = std::accumulate(count.begin(), count.end(), hsize_t{1}, std::multiplies());
     const Hdf5Handle memory(H5Screate_simple(1, &total, nullptr));
-    return H5Dread(dataset.id(), memoryType, memory, dataset.space(), H5P_DEFAULT, values) >= 0;
+    return dataset.areChunksSound() &&
+           H5Dread(dataset.id(), memoryType, memory, dataset.space(), H5P_DEFAULT, values) >= 0;
 }
 
 bool GroupValues::readCompoundDataset(const std::string& name, TableColumns& columns,
@@ -210,8 +205,9 @@ bool GroupValues::readCompoundDataset(const std::string& name, TableColumns& col
     struct Member
     {
         std::string name;
-        Hdf5Handle type;
         size_t offset;
+        Hdf5Handle type;
+        TableColumn values;
     };
     std::vector<Member> members;
     size_t rowSize = 0;
@@ -220,25 +216,24 @@ bool GroupValues::readCompoundDataset(const std::string& name, TableColumns& col
         if (!wantedColumns.empty() && std::ranges::find(wantedColumns, member) == wantedColumns.end())
             continue;
         const Hdf5Handle stored(H5Tget_member_type(dataset.type(), i));
-        members.push_back(
-            {std::move(member), Hdf5Handle(H5Tget_native_type(stored, H5T_DIR_ASCEND)), rowSize});
+        Hdf5Handle type(H5Tget_native_type(stored, H5T_DIR_ASCEND));
+        auto column = makeColumn(type, dataset.numElements(),
+                                 std::make_index_sequence<std::variant_size_v<TableColumn>>());
+        if (!column)
+            return false;
+        members.push_back({std::move(member), rowSize, std::move(type), std::move(*column)});
         rowSize += H5Tget_size(members.back().type);
     }
     if (members.empty())
         return false;
+
     const Hdf5Handle row(H5Tcreate(H5T_COMPOUND, rowSize));
     for (const Member& member : members)
         H5Tinsert(row, member.name.c_str(), member.offset, member.type);
-
-    TableColumns result;
     std::vector<std::byte> rows(dataset.numElements() * rowSize);
-    if (!readAll(dataset, row, rows.data()))
+    if (!dataset.read(row, rows.data()))
         return false;
-    for (const Member& member : members) {
-        auto column = makeColumn(member.type, dataset.numElements(),
-                                 std::make_index_sequence<std::variant_size_v<TableColumn>>());
-        if (!column)
-            return false;
+    for (Member& member : members) {
         std::visit(
             [from = rows.data() + member.offset, rowSize](auto& values) mutable {
                 for (auto& value : values) {
@@ -246,10 +241,9 @@ bool GroupValues::readCompoundDataset(const std::string& name, TableColumns& col
                     from += rowSize;
                 }
             },
-            *column);
-        result.emplace(member.name, std::move(*column));
+            member.values);
+        columns.emplace(std::move(member.name), std::move(member.values));
     }
-    columns = std::move(result);
     return true;
 }
 

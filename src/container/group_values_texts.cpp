@@ -47,7 +47,7 @@ private:
 
 bool readVariableTexts(const OpenDataset& dataset, std::vector<std::string>& strings)
 {
-    if (!areTextsSound(dataset.id(), dataset.numElements(), dataset.settings()))
+    if (!dataset.areChunksSound() || !areTextsSound(dataset.id(), dataset.numElements(), dataset.settings()))
         return false;
     const TextMemory memory(dataset.fileSize());
     std::vector<const char*> texts(dataset.numElements());
@@ -61,8 +61,7 @@ bool readVariableTexts(const OpenDataset& dataset, std::vector<std::string>& str
 bool readFixedText(const OpenDataset& dataset, std::vector<std::string>& strings)
 {
     std::string text(H5Tget_size(dataset.type()), '\0');
-    if (dataset.numElements() != 1 ||
-        H5Dread(dataset.id(), dataset.type(), H5S_ALL, H5S_ALL, H5P_DEFAULT, text.data()) < 0)
+    if (dataset.numElements() != 1 || !dataset.read(dataset.type(), text.data()))
         return false;
     text.resize(std::min(text.find('\0'), text.size()));
     strings.push_back(std::move(text));

@@ -8,13 +8,23 @@
 namespace zel::container {
 namespace {
 
-// A virtual dataset opens its sources as soon as it is asked for its extents.
-bool readsOtherFiles(hid_t dataset)
+/// The bytes of a value in the file. H5Tget_size counts a text of variable length as the pointer that it
+/// becomes.
+uint64_t storedSize(hid_t type)
 {
-    if (H5Dget_offset(dataset) != HADDR_UNDEF)
-        return false; // the data lie in one piece in this file
-    const Hdf5Handle creation(H5Dget_create_plist(dataset));
-    return H5Pget_layout(creation) == H5D_VIRTUAL || H5Pget_external_count(creation) != 0;
+    if (H5Tis_variable_str(type) > 0)
+        return 16;
+    uint64_t size = H5Tget_size(type);
+    if (H5Tget_class(type) == H5T_ARRAY) {
+        const Hdf5Handle element(H5Tget_super(type));
+        return size / H5Tget_size(element) * storedSize(element);
+    }
+    if (H5Tget_class(type) == H5T_COMPOUND)
+        for (int i = 0; i < H5Tget_nmembers(type); ++i) {
+            const Hdf5Handle member(H5Tget_member_type(type, i));
+            size += storedSize(member) - H5Tget_size(member);
+        }
+    return size;
 }
 
 } // namespace
@@ -54,8 +64,17 @@ OpenDataset::OpenDataset(hid_t group, const std::string& name, const FileSetting
 
 const char* OpenDataset::findObstacle()
 {
-    if (readsOtherFiles(dataset_))
-        return "its data lie in other files";
+    // Data that lie in one piece in this file have an offset. For all others the creation list must be asked
+    // first: a virtual dataset opens its sources as soon as somebody wants to know its extents.
+    Hdf5Handle creation;
+    H5D_layout_t layout = H5D_CONTIGUOUS;
+    if (H5Dget_offset(dataset_) == HADDR_UNDEF) {
+        creation = Hdf5Handle(H5Dget_create_plist(dataset_));
+        layout = H5Pget_layout(creation);
+        if (layout == H5D_VIRTUAL || H5Pget_external_count(creation) != 0)
+            return "its data lie in other files";
+    }
+
     space_ = Hdf5Handle(H5Dget_space(dataset_));
     type_ = Hdf5Handle(H5Dget_type(dataset_));
     const int rank = H5Sget_simple_extent_ndims(space_);
@@ -64,21 +83,40 @@ const char* OpenDataset::findObstacle()
     extents_.resize(rank);
     H5Sget_simple_extent_dims(space_, extents_.data(), nullptr);
 
+    constexpr const char* kTooMuch = "it claims more data than the file can hold";
+    const uint64_t elementSize = storedSize(type_);
+    uint64_t numBytes = elementSize;
     numElements_ = H5Sget_simple_extent_type(space_) != H5S_NULL;
-    uint64_t numBytes = H5Tget_size(type_);
-    bool overflows = false;
-    for (const hsize_t extent : extents_) {
-        overflows |= __builtin_mul_overflow(numElements_, extent, &numElements_);
-        overflows |= __builtin_mul_overflow(numBytes, extent, &numBytes);
+    for (const hsize_t extent : extents_)
+        if (__builtin_mul_overflow(numElements_, extent, &numElements_) ||
+            __builtin_mul_overflow(numBytes, extent, &numBytes))
+            return kTooMuch;
+    if (layout == H5D_CHUNKED && numElements_ != 0) {
+        chunks_ = DatasetChunks(dataset_, creation, extents_, elementSize, fileSize());
+        if (!chunks_.isPackingKnown())
+            return "it isn't packed as in Zel files";
+        if (chunks_.count() > fileSize())
+            return kTooMuch;
     }
-    return overflows || !isPlausible(numBytes) ? "it claims more data than the file can hold" : nullptr;
+    // HDF5 would read on behind the end of a dataset's header.
+    if (layout == H5D_COMPACT && numBytes > H5Dget_storage_size(dataset_))
+        return kTooMuch;
+    return isPlausible(numBytes) ? nullptr : kTooMuch;
 }
 
-// A few bytes can declare terabytes. Deflate packs 1,032 bytes into one at best, and for data that aren't
-// packed HDF5 gives the claim itself as the stored size.
+bool OpenDataset::read(hid_t memoryType, void* values) const
+{
+    if (numElements_ == 0 ||
+        (H5Tequal(type_, memoryType) > 0 && chunks_.readOnlyChunk(static_cast<char*>(values))))
+        return true;
+    return chunks_.areSound() && H5Dread(dataset_, memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0;
+}
+
+// A few bytes can declare terabytes. For data that aren't packed HDF5 gives that claim as the stored size,
+// too.
 bool OpenDataset::isPlausible(uint64_t numBytes) const
 {
-    constexpr uint64_t kAlwaysAccepted = uint64_t{256} << 20, kBestCompression = 1100;
+    constexpr uint64_t kAlwaysAccepted = uint64_t{256} << 20;
     return numBytes <= kAlwaysAccepted ||
            numBytes / kBestCompression <= std::min<uint64_t>(H5Dget_storage_size(dataset_), fileSize());
 }

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "container/dataset_chunks.h"
 #include "container/dataset_types.h"
 #include "container/file_settings.h"
 
@@ -35,6 +36,11 @@ public:
     /// nothing.
     bool holdsHalfBits() const;
 
+    /// All values, converted by HDF5 to `memoryType`: numbers, texts of fixed length, or rows of those.
+    bool read(hid_t memoryType, void* values) const;
+    /// Ask before any other read.
+    bool areChunksSound() const { return chunks_.areSound(); }
+
 private:
     /// Why the data can't be had from this file, or null.
     const char* findObstacle();
@@ -44,6 +50,7 @@ private:
     const FileSettings* settings_;
     Hdf5Handle dataset_, space_, type_;
     std::vector<hsize_t> extents_;
+    DatasetChunks chunks_;
     uint64_t numElements_ = 0;
 };
 

@@ -1,0 +1,172 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <fstream>
+
+#include "container/attribute_values.h"
+#include "container/group_values.h"
+#include "support/zel_file_builder.h"
+
+// Files that HDF5 1.10 reads past its buffers for, or never stops reading.
+
+namespace zel::container {
+namespace {
+
+template <class T>
+std::string bytesOf(T value)
+{
+    return {reinterpret_cast<const char*>(&value), sizeof value};
+}
+
+/// A file with the given bytes, open for reading.
+struct OpenFile
+{
+    explicit OpenFile(const std::string& bytes)
+    {
+        const std::string path = folder / "damaged.zel";
+        std::ofstream(path, std::ios::binary) << bytes;
+        settings.emplace(true, path);
+        file = Hdf5Handle(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
+        values = GroupValues(Hdf5Handle(H5Gopen2(file, "/", H5P_DEFAULT)), *settings);
+    }
+
+    test::TemporaryFolder folder;
+    std::optional<FileSettings> settings;
+    Hdf5Handle file;
+    GroupValues values;
+};
+
+TEST(DamagedData, TextHeaps)
+{
+    test::ZelFileBuilder file;
+    file.attribute("text", "Woven").list("list", {"Woven"});
+    const std::string image = file.image();
+    // A heap begins with 16 bytes, and so does each text in it; the free space comes last.
+    const size_t heap = image.find("GCOL"), text = image.find("Woven") - 16,
+                 freeSpace = image.rfind("Woven") + 8;
+    ASSERT_NE(heap, std::string::npos);
+
+    const struct
+    {
+        const char* name;
+        size_t position;
+        std::string bytes;
+        bool isReadable;
+    } cases[] = {
+        {"sound", heap, "GCOL", true},
+        {"no heap", heap, "HEAP", false},
+        {"heap larger than the file", heap + 8, bytesOf(uint64_t{1} << 40), false},
+        {"heap without room for its texts", heap + 8, bytesOf(uint64_t{16}), false},
+        {"text larger than its heap", text + 8, bytesOf(uint64_t{1} << 40), false},
+        {"text of endless size", text + 8, bytesOf(~uint64_t{0}), false},
+        {"text longer than its reference says", text + 8, bytesOf(uint64_t{8}), false},
+        {"text of another index", text, bytesOf(uint16_t{77}), false},
+        {"free space that never ends", freeSpace + 8, bytesOf(uint64_t{0}), false},
+    };
+    for (const auto& [name, position, bytes, isReadable] : cases) {
+        std::string damaged = image;
+        damaged.replace(position, bytes.size(), bytes);
+        const OpenFile opened(damaged);
+        base::EncodedString read;
+        std::vector<std::string> list;
+        const bool readsAttribute =
+            readStringAttribute(opened.values.group(), "text", read, *opened.settings);
+        const bool readsList = opened.values.readStringListDataset("list", list);
+        EXPECT_EQ(readsAttribute && readsList, isReadable) << name;
+    }
+}
+
+TEST(DamagedData, ManyReferencesToOneText)
+{
+    const auto makeChunked = [](hid_t group, const char* name, hsize_t count) {
+        const Hdf5Handle type(H5Tcopy(H5T_C_S1)), creation(H5Pcreate(H5P_DATASET_CREATE));
+        H5Tset_size(type, H5T_VARIABLE);
+        H5Pset_chunk(creation, 1, &count);
+        return Hdf5Handle(H5Dcreate2(group, name, type, Hdf5Handle(H5Screate_simple(1, &count, nullptr)),
+                                     H5P_DEFAULT, creation, H5P_DEFAULT));
+    };
+    constexpr hsize_t kCount = 1000, kOrigin = 0;
+    test::ZelFileBuilder file;
+    {
+        const Hdf5Handle one = makeChunked(file.id(), "one", 1),
+                         many = makeChunked(file.id(), "many", kCount);
+        const std::string text(50'000, 'x');
+        const char* pointer = text.c_str();
+        ASSERT_GE(H5Dwrite(one, Hdf5Handle(H5Dget_type(one)), H5S_ALL, H5S_ALL, H5P_DEFAULT, &pointer), 0);
+        std::string references(16 * kCount, '\0');
+        uint32_t filters = 0;
+        ASSERT_GE(H5Dread_chunk(one, H5P_DEFAULT, &kOrigin, &filters, references.data()), 0);
+        for (size_t i = 1; i < kCount; ++i)
+            std::memcpy(&references[16 * i], references.data(), 16);
+        ASSERT_GE(H5Dwrite_chunk(many, H5P_DEFAULT, 0, &kOrigin, references.size(), references.data()), 0);
+    }
+    const OpenFile opened(file.image());
+    std::vector<std::string> texts;
+    EXPECT_TRUE(opened.values.readStringListDataset("one", texts));
+    EXPECT_FALSE(opened.values.readStringListDataset("many", texts));
+}
+
+TEST(DamagedData, ChunksShorterThanTheirArray)
+{
+    // The chunk of an array of 10,000 numbers becomes that of one with 1,000,000.
+    test::ZelFileBuilder file;
+    file.set("small", std::vector<int32_t>(10'000, 7)).set("large", std::vector<int32_t>(1'000'000, 7));
+    const hsize_t origin = 0;
+    std::string packed(40'000, '\0');
+    {
+        const Hdf5Handle small(H5Dopen2(file.id(), "small", H5P_DEFAULT));
+        hsize_t size = 0;
+        uint32_t filters = 0;
+        ASSERT_GE(H5Dget_chunk_storage_size(small, &origin, &size), 0);
+        packed.resize(size);
+        ASSERT_GE(H5Dread_chunk(small, H5P_DEFAULT, &origin, &filters, packed.data()), 0);
+    }
+    for (const uint32_t skippedFilters : {0, 2, 3}) {
+        const Hdf5Handle large(H5Dopen2(file.id(), "large", H5P_DEFAULT));
+        ASSERT_GE(H5Dwrite_chunk(large, H5P_DEFAULT, skippedFilters, &origin, packed.size(), packed.data()),
+                  0);
+        const OpenFile opened(file.image());
+        std::vector<int32_t> integers(1'000'000);
+        std::vector<float> floats(1'000'000);
+        EXPECT_TRUE(opened.values.readIntDataset("small", integers.data(), 10'000));
+        EXPECT_FALSE(opened.values.readIntDataset("large", integers.data(), integers.size()))
+            << skippedFilters;
+        EXPECT_FALSE(opened.values.readFloatDataset("large", floats.data(), floats.size())) << skippedFilters;
+        EXPECT_FALSE(
+            opened.values.readDatasetHyperslab("large", floats.data(), H5T_NATIVE_FLOAT, {{500'000}}, {{9}}))
+            << skippedFilters;
+    }
+}
+
+TEST(DamagedData, HeadersShorterThanTheirArray)
+{
+    // Files in the oldest format have no checksums that would have to fit.
+    const test::TemporaryFolder folder;
+    const std::string path = folder / "old.zel";
+    constexpr uint64_t kCount = 123, kClaim = 1'000'000;
+    {
+        const Hdf5Handle file(H5Fcreate(path.c_str(), H5F_ACC_EXCL, H5P_DEFAULT, H5P_DEFAULT));
+        const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+        H5Pset_layout(creation, H5D_COMPACT);
+        const hsize_t count = kCount;
+        const Hdf5Handle space(H5Screate_simple(1, &count, nullptr));
+        const Hdf5Handle dataset(
+            H5Dcreate2(file, "data", H5T_NATIVE_INT32, space, H5P_DEFAULT, creation, H5P_DEFAULT));
+        const int32_t numbers[kCount] = {};
+        ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_INT32, H5S_ALL, H5S_ALL, H5P_DEFAULT, numbers), 0);
+    }
+    std::stringstream stream;
+    stream << std::ifstream(path, std::ios::binary).rdbuf();
+    std::string image = stream.str();
+    std::vector<int32_t> numbers(kClaim);
+    EXPECT_TRUE(OpenFile(image).values.readIntDataset("data", numbers.data(), kCount));
+
+    for (size_t at = 0; (at = image.find(bytesOf(kCount), at)) != std::string::npos;)
+        image.replace(at, sizeof kClaim, bytesOf(kClaim));
+    const OpenFile opened(image);
+    EXPECT_TRUE(opened.values.hasDataset("data"));
+    EXPECT_FALSE(opened.values.readIntDataset("data", numbers.data(), kClaim));
+}
+
+} // namespace
+} // namespace zel::container
