@@ -120,6 +120,21 @@ std::wstring narrowToWide(std::string_view narrow)
     return wide;
 }
 
+std::optional<std::string> wideToWindows1252(std::wstring_view wide)
+{
+    std::string narrow;
+    for (const wchar_t unit : wide) {
+        const auto found = std::find(std::begin(kWindows1252), std::end(kWindows1252), unit);
+        if (isInLatin1(unit))
+            narrow += static_cast<char>(unit);
+        else if (found != std::end(kWindows1252))
+            narrow += static_cast<char>(0x80 + (found - std::begin(kWindows1252)));
+        else
+            return std::nullopt;
+    }
+    return narrow;
+}
+
 std::string wideToUtf8(std::wstring_view wide)
 {
     std::string utf8;

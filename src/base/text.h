@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -31,6 +32,8 @@ std::string wideToNarrow(std::wstring_view wide, char replacement);
 std::string narrowWithReplacement(std::wstring_view wide);
 std::string wideToLatin1(std::wstring_view wide);
 std::wstring narrowToWide(std::string_view narrow);
+/// The inverse of narrowToWide; nothing when a character has no byte.
+std::optional<std::string> wideToWindows1252(std::wstring_view wide);
 
 /// UTF-8 both ways; text that can't be converted throws std::range_error "bad conversion".
 std::string wideToUtf8(std::wstring_view wide);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <string_view>
@@ -33,13 +34,14 @@ public:
     std::map<std::string, ItemParameterValue, std::less<>> parameters;
     std::string name; ///< the TypeKey of a representation whose class isn't known; empty otherwise
 
-    // Of every resource below the item.
-    virtual void setWidthMM(double width) = 0;
-    virtual void setHeightMM(double height) = 0;
-    virtual PixelSize getPixelSize() const = 0; ///< the largest, for each axis
-    virtual SizeMM getSizeMM() const = 0;       ///< the largest, for each axis
-    virtual SizeMM getMinSizeMM() const = 0;
-    virtual void collectResources(std::set<std::string>& locations) const = 0;
+    // Of every resource below the item; sizes are the largest or smallest for each axis.
+    virtual void setWidthMM(double width);
+    virtual void setHeightMM(double height);
+    virtual PixelSize getPixelSize() const;
+    virtual SizeMM getSizeMM() const;
+    /// The largest number for an item without resources.
+    virtual SizeMM getMinSizeMM() const;
+    virtual void collectResources(std::set<std::string>& locations) const;
 
     virtual size_t getNumChildren() const = 0;
     /// Null past the end.
@@ -51,9 +53,9 @@ protected:
     ZelItem(const ZelItem& other) : parameters(other.parameters), name(other.name) {}
 
     template <class Child>
-    Child* adopt(Child* child)
+    std::unique_ptr<Child> adopt(std::unique_ptr<Child> child)
     {
-        static_cast<ZelItem*>(child)->parent_ = this;
+        static_cast<ZelItem&>(*child).parent_ = this;
         return child;
     }
 
@@ -74,6 +76,9 @@ std::vector<float> getFloatListParameterOr(const ZelItem& item, std::string_view
 /// In Windows-1252; empty when there is none or a character doesn't fit.
 std::string getNarrowStringParameter(const ZelItem& item, std::string_view key);
 void setStringParameter(ZelItem& item, std::string_view key, std::string_view text);
+
+/// Gives the resources below the item to it alone.
+void detachItemTreeResources(ZelItem& root);
 
 /// Whether `a` is `b` or an item above it.
 bool isAncestorItem(const ZelItem* a, const ZelItem* b);

@@ -29,13 +29,8 @@ public:
     /// Null for null.
     ZelRepresentationItem* appendRepresentation(std::unique_ptr<ZelRepresentationItem> representation);
 
-    void setWidthMM(double width) override;
-    void setHeightMM(double height) override;
-    PixelSize getPixelSize() const override;
-    SizeMM getSizeMM() const override;
     /// The smallest of the representations' largest sizes.
     SizeMM getMinSizeMM() const override;
-    void collectResources(std::set<std::string>& locations) const override;
     size_t getNumChildren() const override { return representations_.size(); }
     ZelRepresentationItem* getChild(size_t index) const override;
 

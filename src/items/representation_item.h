@@ -59,12 +59,6 @@ public:
     ZelResourceItem* setKeyedResource(RepresentationParameter parameter, ResourcePointer resource,
                                       ResourcePointer factor = nullptr);
 
-    void setWidthMM(double width) override;
-    void setHeightMM(double height) override;
-    PixelSize getPixelSize() const override;
-    SizeMM getSizeMM() const override;
-    SizeMM getMinSizeMM() const override;
-    void collectResources(std::set<std::string>& locations) const override;
     /// The resource items by parameter, then the ordered children.
     size_t getNumChildren() const override { return keyedChildren_.size() + children_.size(); }
     ZelItem* getChild(size_t index) const override;

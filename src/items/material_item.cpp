@@ -1,0 +1,41 @@
+#include "items/material_item.h"
+
+#include <algorithm>
+
+namespace zel::items {
+
+ZelMaterialItem::ZelMaterialItem(const ZelMaterialItem& other, ResourceCopies copies)
+    : ZelItem(other), materialName(other.materialName), filePath(other.filePath),
+      exampleSpectra(other.exampleSpectra)
+{
+    for (const auto& representation : other.representations_)
+        appendRepresentation(
+            std::make_unique<ZelRepresentationItem>(*representation, ResourceCopies::Shared));
+    if (copies == ResourceCopies::Own)
+        detachItemTreeResources(*this);
+}
+
+ZelRepresentationItem*
+ZelMaterialItem::appendRepresentation(std::unique_ptr<ZelRepresentationItem> representation)
+{
+    return representation ? representations_.emplace_back(adopt(std::move(representation))).get() : nullptr;
+}
+
+SizeMM ZelMaterialItem::getMinSizeMM() const
+{
+    SizeMM smallest = ZelItem::getMinSizeMM();
+    if (!representations_.empty())
+        smallest = representations_.front()->getSizeMM();
+    for (const auto& representation : representations_) {
+        const SizeMM size = representation->getSizeMM();
+        smallest = {std::min(smallest.width, size.width), std::min(smallest.height, size.height)};
+    }
+    return smallest;
+}
+
+ZelRepresentationItem* ZelMaterialItem::getChild(size_t index) const
+{
+    return index < representations_.size() ? representations_[index].get() : nullptr;
+}
+
+} // namespace zel::items
