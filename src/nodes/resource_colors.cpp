@@ -3,6 +3,7 @@
 #include "container/node_paths.h"
 #include "nodes/color_spec_datasets.h"
 #include "nodes/resource_nodes.h"
+#include "nodes/stored_words.h"
 
 namespace zel::nodes {
 namespace {
@@ -33,14 +34,12 @@ base::TextureChannel readImageNodeType(const ZelResourceNode& resource, base::Te
                                        LegacyPlaces)
 {
     const ZelResourceNode* holder = findDatasetHolder(resource, "Type");
-    return holder ? base::TextureChannel(holder->readWideStringDatasetOr("Type", L"")) : otherwise;
+    return holder ? readWord<base::TextureChannel>(*holder, "Type") : otherwise;
 }
 
 bool writeType(ZelResourceNode& resource, base::TextureChannel channel)
 {
-    return channel.empty() ? resource.removeDataset("Type")
-                           : resource.writeStringDataset(
-                                 "Type", base::EncodedString::fromWide(channel.orEmptyWideString()));
+    return channel.empty() ? resource.removeDataset("Type") : writeWord(resource, "Type", channel);
 }
 
 ZelColorSpecNode* getColorSpecNode(const ZelResourceNode& resource)

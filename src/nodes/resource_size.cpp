@@ -1,10 +1,11 @@
 // The size of a resource and where its first row lies.
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
-#include "container/node_dispatch.h"
 #include "nodes/resource_nodes.h"
+#include "nodes/stored_words.h"
 #include "nodes/texture_layout.h"
 #include "nodes/texture_reading.h"
 
@@ -27,7 +28,7 @@ template <class T>
 std::optional<T> readNumber(const container::ZelBaseNode& node, const char* dataset)
 {
     T value;
-    return node.readDataset(dataset, &value, 1) ? std::optional(value) : std::nullopt;
+    return node.readDataset(dataset, &value, 1) && std::isfinite(value) ? std::optional(value) : std::nullopt;
 }
 
 std::optional<int32_t> toPixels(uint64_t extent)
@@ -76,8 +77,7 @@ std::optional<int32_t> findPixels(const ZelResourceNode& resource, const Axis& a
     case Kind::Data:
         if (is<container::ZelPcaCompressedDataNode>(resource) ||
             is<container::ZelJp2kCompressedDataNode>(resource))
-            return findNumber<int32_t>(&resource,
-                                       axis.pixels); // the stored extents are those of other values
+            return findNumber<int32_t>(&resource, axis.pixels);
         if (is<container::ZelImageNode>(resource))
             return getDataNumDims(resource) == 3 ? readTextureExtent(resource, axis) : std::nullopt;
         if (const auto stated = readStatedPixels(resource, axis))
@@ -159,7 +159,7 @@ base::TextureOrigin getTextureOrigin(const ZelResourceNode& resource, base::Text
 {
     if (!isTexture(resource))
         return {};
-    const base::TextureOrigin own(resource.readWideStringDatasetOr("TextureOrigin", L""));
+    const auto own = readWord<base::TextureOrigin>(resource, "TextureOrigin");
     if (own.isListed())
         return own;
     const ZelResourceNode* parent = getParentResource(resource);
@@ -171,8 +171,7 @@ bool setTextureOrigin(ZelResourceNode& resource, base::TextureOrigin origin)
     if (!isTexture(resource))
         return false;
     return origin.empty() ? resource.removeDataset("TextureOrigin")
-                          : resource.writeStringDataset(
-                                "TextureOrigin", base::EncodedString::fromWide(origin.orEmptyWideString()));
+                          : writeWord(resource, "TextureOrigin", origin);
 }
 
 } // namespace zel::nodes
