@@ -81,5 +81,78 @@ TEST(ResourceExports, DataFillTheBufferOrLeaveItAlone)
     EXPECT_EQ(zelGetResourceNodePath(nullptr, nullptr, 0), 0);
 }
 
+TEST(ResourceExports, LookupsLeadToResourcesAndBack)
+{
+    ZelFileBuilder builder;
+    const auto material = builder.group("@Materials", "Collection<Material>").group("Fabric", "Material");
+    const auto resources = material.group("@Resources", "ResourceCollection");
+    resources.group("Lobes", "ResourceCollection");
+    for (const char* name : {"Color", "Lobes/1", "Lobes/2", "Normal", "Chunk0", "Chunk1", "Unused"})
+        resources.group(name, "Uniform").set("Data", 1.0f);
+    const auto svbrdf =
+        material.group("@Representations", "Enumeration<Representation>").group("0", "Svbrdf");
+    const auto parameters = svbrdf.group("@Resources", "Collection<ResourceOperator>");
+    parameters.group("Color", "ResourceLookupOperator").list("Sources", {"Color"});
+    parameters.group("Lobes", "ResourceLookupOperator").list("ResourceLocations", {"Lobes/1", "Lobes/2"});
+    parameters.group("Missing", "ResourceLookupOperator").list("ResourceLocations", {"Nowhere"});
+    svbrdf.group("@Operands/0/@Resources/Normal", "ResourceLookupOperator")
+        .list("ResourceLocations", {"Normal"});
+    const auto chunks = svbrdf.group("@Operands/0/@Resources/Chunks", "ChunkLookupOperator");
+    chunks.list("ResourceLocations", {"Chunk0", "Chunk1"});
+    chunks.table("ChannelChunkPairs", {{"Channel", std::vector{0, 0}}, {"Chunk", std::vector{0, 1}}});
+    OpenedFile file(builder);
+
+    const std::string path = "@Materials/Fabric/@Representations/0";
+    auto* representation =
+        handleOn<ZelRepresentationHandle>(&file.get<container::ZelRepresentationNode>(path));
+    std::string operand = "@Operands/0/@Resources/";
+    const auto expand = [](std::string text) {
+        for (size_t at; (at = text.find('@')) != text.npos;)
+            text.replace(at, 1, container::kVendorPrefix);
+        return text;
+    };
+    const struct
+    {
+        const char* resource;
+        std::string lookupPath;
+        const char* lookupName;
+        bool isParameter;
+    } cases[] = {
+        {"Normal", operand + "Normal", "Normal", false},
+        {"Color", "@Resources/Color", "Color", true},
+        {"Lobes/1", "@Resources/Lobes[0]", "Lobes[0]", true},
+        {"Lobes/2", "@Resources/Lobes[1]", "Lobes[1]", true},
+        {"Chunk0", operand + "Chunks(0,0)", "Chunks(0,0)", false},
+        {"Chunk1", operand + "Chunks(0,1)", "Chunks(0,1)", false},
+    };
+    ASSERT_EQ(zelGetNumberOfRepresentationResources(representation), std::size(cases));
+    for (int i = 0; const auto& [name, lookupPath, lookupName, isParameter] : cases) {
+        SCOPED_TRACE(name);
+        auto* resource = zelGetRepresentationResourceFromIndex(representation, i++);
+        char text[128];
+        zelGetResourceNodePath(resource, text, sizeof text);
+        EXPECT_STREQ(text, name);
+        EXPECT_EQ(zelGetResourceLookupPath(representation, resource, text, sizeof text),
+                  static_cast<int>(expand(lookupPath).size()) + 1);
+        EXPECT_EQ(text, expand(lookupPath));
+        EXPECT_EQ(zelGetRepresentationResourceFromLookupPath(representation, text), resource);
+        EXPECT_EQ(zelGetRepresentationResourceFromLookupName(representation, lookupName, true), resource);
+        EXPECT_EQ(zelGetRepresentationResourceFromLookupName(representation, lookupName, false),
+                  isParameter ? resource : nullptr);
+    }
+
+    EXPECT_EQ(zelGetRepresentationResourceFromLookupName(representation, "Lobes", false),
+              zelGetRepresentationResourceFromLookupName(representation, "Lobes[0]", false));
+    for (const char* wrong :
+         {"", "Nowhere", "Missing", "Lobes[2]", "Lobes[-1]", "Lobes]", "Chunks(1,0)", "Chunks"})
+        EXPECT_EQ(zelGetRepresentationResourceFromLookupName(representation, wrong, true), nullptr) << wrong;
+    EXPECT_EQ(zelGetRepresentationResourceFromLookupPath(representation, nullptr), nullptr);
+    for (const int index : {-1, 6})
+        EXPECT_EQ(zelGetRepresentationResourceFromIndex(representation, index), nullptr);
+    auto* unused = handleOn<ZelResourceHandle>(&file.get("@Materials/Fabric/@Resources/Unused"));
+    EXPECT_EQ(zelGetResourceLookupPath(representation, unused, nullptr, 0), 0);
+    EXPECT_EQ(zelGetNumberOfRepresentationResources(nullptr), 0);
+}
+
 } // namespace
 } // namespace zel::interface
