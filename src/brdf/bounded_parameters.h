@@ -71,6 +71,13 @@ inline float roughnessToGloss(float value, const Bounds& roughness)
     return std::clamp((value - roughness.upper) / (roughness.lower - roughness.upper), 0.0f, 1.0f);
 }
 
+/// The square of the angle whose squared sine is the roughness, a measure of how wide a lobe looks.
+inline float squaredRoughnessAngle(float roughness)
+{
+    const float angle = std::asin(std::sqrt(std::clamp(roughness, 0.0f, 1.0f)));
+    return angle * angle;
+}
+
 /// Grows for lobes that are anisotropic, very smooth, or rougher than `steepFrom`.
 inline float roughnessPrior(float x, float y, const Bounds& range, float steepFrom)
 {

@@ -1,0 +1,83 @@
+#include "brdf/ward_model.h"
+
+#include "brdf/evaluate_reflectance.h"
+
+namespace zel::brdf {
+namespace {
+
+template <class Variant, class Slope>
+class WardBasedBrdfModel : public MicrofacetBasedBrdfModel
+{
+public:
+    explicit WardBasedBrdfModel(FresnelForm fresnel)
+        : MicrofacetBasedBrdfModel({.type = base::SpecularModelType::Ward, .variant = {}, .fresnel = fresnel},
+                                   Slope::layout, 0.5f)
+    {
+    }
+
+    float getLobeNormalization(const float* lobe) const override { return Lobe::getNormalization(lobe); }
+    float evaluateGeometryTerm(const DirectionPair& pair, const float*) const override
+    {
+        return Variant::shape(pair) / pair.cosLight;
+    }
+
+    float getLobeWidth(const float* lobe) const override
+    {
+        return isAnisotropic() ? squaredRoughnessAngle(getMeanRoughness(lobe)) : getEquivalentRoughness(lobe);
+    }
+    void getDefaultLobeParameters(float* lobe) const override
+    {
+        std::fill_n(lobe, getNumLobeParameters(), 0.35f);
+        if (Slope::layout == RoughnessLayout::Covariance)
+            lobe[1] = 0.0f;
+    }
+
+    bool needsParameterConversion(int targetSystem, base::RepresentationParameter parameter) const override
+    {
+        return Slope::layout == RoughnessLayout::Covariance
+                   ? parameter == base::RepresentationParameter::SpecularLobes ||
+                         parameter == base::RepresentationParameter::AnisotropicRotation
+                   : MicrofacetBasedBrdfModel::needsParameterConversion(targetSystem, parameter);
+    }
+    bool convertParameterTexture(int targetSystem, base::RepresentationParameter parameter,
+                                 base::Texture<float>& output, const base::ImageExtents& extents,
+                                 const base::Texture<float>* source,
+                                 const base::Texture<float>* lobes) const override
+    {
+        return Slope::layout == RoughnessLayout::Covariance
+                   ? convertWardCovarianceTexture(targetSystem, parameter, output, extents, source, lobes)
+                   : MicrofacetBasedBrdfModel::convertParameterTexture(targetSystem, parameter, output,
+                                                                       extents, source, lobes);
+    }
+
+private:
+    using Lobe = WardLobe<Variant, Slope>;
+
+    float specularLobe(const DirectionPair& pair, const float* lobe) const override
+    {
+        return Lobe::evaluate(pair, lobe);
+    }
+};
+
+} // namespace
+
+template <class Variant>
+std::unique_ptr<LambertBasedBrdfModel> makeWardModel(RoughnessLayout layout, FresnelForm fresnel)
+{
+    switch (layout) {
+    case RoughnessLayout::Isotropic:
+        break;
+    case RoughnessLayout::Anisotropic:
+        return makeModel<WardBasedBrdfModel<Variant, AnisotropicWardSlope>>(fresnel);
+    case RoughnessLayout::Covariance:
+        return makeModel<WardBasedBrdfModel<Variant, CovarianceWardSlope>>(fresnel);
+    }
+    return makeModel<WardBasedBrdfModel<Variant, IsotropicWardSlope>>(fresnel);
+}
+
+template std::unique_ptr<LambertBasedBrdfModel> makeWardModel<Ward92>(RoughnessLayout, FresnelForm);
+template std::unique_ptr<LambertBasedBrdfModel> makeWardModel<WardDuer06>(RoughnessLayout, FresnelForm);
+template std::unique_ptr<LambertBasedBrdfModel> makeWardModel<WardVRay>(RoughnessLayout, FresnelForm);
+template std::unique_ptr<LambertBasedBrdfModel> makeWardModel<WardBalanced10>(RoughnessLayout, FresnelForm);
+
+} // namespace zel::brdf
