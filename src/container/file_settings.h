@@ -1,10 +1,18 @@
 #pragma once
 
 #include <filesystem>
+#include <vector>
 
 #include "container/hdf5_handle.h"
 
 namespace zel::container {
+
+/// The sizes of the texts in one of the heaps that texts of variable length lie in, by their index.
+struct TextHeap
+{
+    uint64_t address = 0;
+    std::vector<uint64_t> sizes;
+};
 
 /// How an open file is read and written. The file owns it, and each of its nodes refers to it.
 struct FileSettings
@@ -20,7 +28,8 @@ struct FileSettings
     Hdf5Handle datasetCreation;     ///< for large datasets
     Hdf5Handle groupCreation;       ///< groups remember the order in which their children were created
     Hdf5Handle linkAccess;          ///< never follows a link into another file, not even behind a soft link
-    Hdf5Handle textReference;       ///< for areTextsSound
+    Hdf5Handle textReference;       ///< for areTextsSound, as the next one
+    mutable TextHeap knownTexts;    ///< the heap that was checked last: neighbours mostly share one
     mutable uint64_t numWrites = 0; ///< grows with each change of the file
 };
 

@@ -48,10 +48,13 @@ Hdf5Handle largeLayout(const FileSettings& settings, const std::vector<hsize_t>&
     return creation;
 }
 
-/// Flushing tells whether the data could be written. Otherwise they may wait until the file is closed.
+/// Packed data may wait in memory until the dataset is closed, which wouldn't tell that they can't be
+/// written.
 bool writeValues(hid_t dataset, hid_t type, const void* values)
 {
-    return H5Dwrite(dataset, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0 && H5Dflush(dataset) >= 0;
+    const Hdf5Handle creation(H5Dget_create_plist(dataset));
+    return H5Dwrite(dataset, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0 &&
+           (H5Pget_layout(creation) != H5D_CHUNKED || H5Dflush(dataset) >= 0);
 }
 
 } // namespace

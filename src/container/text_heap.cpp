@@ -126,16 +126,22 @@ std::vector<uint64_t> readTextSizes(const FileBytes& file, uint64_t address, uin
     return sizes;
 }
 
+bool isSound(const TextReference& text, const TextHeap& heap)
+{
+    return text.heap == 0 || // no text
+           (text.heap == heap.address && text.index < heap.sizes.size() &&
+            heap.sizes[text.index] == text.length);
+}
+
 /// `references` are sorted by their heap.
-bool areSound(const std::vector<TextReference>& references, const FileBytes& file)
+bool areSound(const std::vector<TextReference>& references, const FileBytes& file, TextHeap& heap)
 {
     uint64_t left = file.size(); // heaps that don't overlap can't have more bytes
-    uint64_t heap = 0;
-    std::vector<uint64_t> sizes;
+    heap = {};
     return std::ranges::all_of(references, [&](const TextReference& text) {
-        if (text.heap != heap)
-            sizes = readTextSizes(file, heap = text.heap, left);
-        return text.heap == 0 || (text.index < sizes.size() && sizes[text.index] == text.length);
+        if (text.heap != heap.address)
+            heap = {text.heap, readTextSizes(file, text.heap, left)};
+        return isSound(text, heap);
     });
 }
 
@@ -158,13 +164,15 @@ bool areTextsSound(hid_t object, uint64_t count, const FileSettings& settings)
     std::vector<TextReference> references = readReferences(object, count, settings.textReference);
     if (references.size() != count)
         return false;
+    TextHeap& known = settings.knownTexts;
+    if (std::ranges::all_of(references, [&](const TextReference& text) { return isSound(text, known); }))
+        return true;
     std::ranges::sort(references, {}, &TextReference::heap);
-
     // What HDF5 has in memory is sound when it came from sound bytes. New texts may not have reached the file
     // yet.
-    return areSound(references, FileBytes(object, settings)) ||
+    return areSound(references, FileBytes(object, settings), known) ||
            (!settings.readOnly && H5Fflush(object, H5F_SCOPE_LOCAL) >= 0 &&
-            areSound(references, FileBytes(object, settings)));
+            areSound(references, FileBytes(object, settings), known));
 }
 
 } // namespace zel::container
