@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <limits>
 #include <set>
 #include <stdexcept>
 #include <typeinfo>
@@ -138,7 +137,8 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
 
     // Neither may the node end up inside itself, nor go with what it replaces.
     const std::string oldName(name);
-    const bool wouldBeLost = target->isBelow(*child) || (isTaken && isBelow(*target->getChild(newName)));
+    const ZelBaseNode* replaced = isTaken ? target->getChild(newName) : nullptr;
+    const bool wouldBeLost = target->isBelow(*child) || (replaced && isBelow(*replaced));
     // A group with several links may be listed here under a name that another object has.
     const auto member = findMember(oldName);
     const QuietHdf5 quiet;

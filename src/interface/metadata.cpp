@@ -207,7 +207,12 @@ bool zelGetMetadataPropertyValue(ZelMetadataDocumentHandle* hDocument, int iProp
     return guarded("zelGetMetadataPropertyValue", false, [&] {
         const auto* document = nodeOf(hDocument);
         const std::string* name = findProperty(document, iPropertyIndex);
-        return name && readProperty(*document, *name, iPropertyType, pBuffer, iBufferSize);
+        if (!name)
+            return false;
+        if (readProperty(*document, *name, iPropertyType, pBuffer, iBufferSize))
+            return true;
+        document->getDatasetScalarType(*name, true); // throws for what is no property at all
+        return false;
     });
 }
 

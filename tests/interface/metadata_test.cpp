@@ -161,6 +161,25 @@ TEST_F(Metadata, TextsArriveAsLatin1OrWide)
     EXPECT_TRUE(zelGetMetadataPropertyValue(document, 0, PROPERTY_STRING, nullptr, 4));
 }
 
+TEST_F(Metadata, ValuesOfNoKnownTypeAreErrors)
+{
+    const hid_t type = H5Tcreate(H5T_OPAQUE, 4);
+    const hid_t space = H5Screate(H5S_SCALAR);
+    H5Dclose(H5Dcreate2(document_->id(), "opaque", type, space, H5P_DEFAULT, H5P_DEFAULT, H5P_DEFAULT));
+    H5Sclose(space);
+    H5Tclose(type);
+    ZelMetadataDocumentHandle* document = open();
+    CapturedLog log;
+    int32_t value;
+    EXPECT_FALSE(zelGetMetadataPropertyValue(document, 0, PROPERTY_INT32, &value, sizeof value));
+    EXPECT_EQ(zelGetMetadataPropertyNumElems(document, 0), 0);
+    EXPECT_EQ(zelGetMetadataPropertyType(document, 0), PROPERTY_INVALID);
+    const std::string prefix = "error: zel::decoding::v1_9::zelGetMetadataProperty";
+    EXPECT_EQ(log.take(), (std::vector{prefix + "Value(): Unknown scalar type",
+                                       prefix + "NumElems(): Unknown scalar type",
+                                       prefix + "Type(): Unknown scalar type"}));
+}
+
 TEST(MetadataTypes, SizesOfTheirElements)
 {
     const int sizes[] = {2, 2, 4, 4, 4, 4, 0, 1, sizeof(wchar_t), 1, 0};
