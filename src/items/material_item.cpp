@@ -2,7 +2,25 @@
 
 #include <algorithm>
 
+#include "base/names.h"
+#include "color/spectrum_nodes.h"
+#include "container/material_node.h"
+#include "container/zel_file.h"
+#include "items/item_reading.h"
+
 namespace zel::items {
+
+ZelMaterialItem::ZelMaterialItem(const container::ZelRepresentationNode* representation)
+{
+    if (!representation)
+        return;
+    if (const auto* material = representation->findAncestor<container::ZelMaterialNode>()) {
+        materialName = material->name();
+        filePath = base::pathToWide(material->file()->path());
+        exampleSpectra = color::readSpectrumArray(material->find(container::kExampleReflectanceSpectra));
+    }
+    appendRepresentation(readRepresentationItem(*representation));
+}
 
 ZelMaterialItem::ZelMaterialItem(const ZelMaterialItem& other, ResourceCopies copies)
     : ZelItem(other), materialName(other.materialName), filePath(other.filePath),

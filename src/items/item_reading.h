@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+
+#include "items/representation_item.h"
+
+namespace zel::items {
+
+/// The resources that one item tree has read so far, so that each stored texture is in memory once.
+class ResourceLoadCache
+{
+public:
+    /// The data behind a look-up. Throws what makeResourceFromOperatorNode throws.
+    ResourcePointer load(const container::ZelResourceLookupOperatorNode& lookup);
+
+private:
+    // Parameters read the same data differently, by their channel.
+    std::unordered_map<std::string, ResourcePointer> resources_;
+};
+
+/// Reads a representation with everything below it. What the library can't read becomes an item of the kind
+/// `Other`, named by its TypeKey.
+std::unique_ptr<ZelRepresentationItem> readRepresentationItem(const container::ZelRepresentationNode& node);
+
+} // namespace zel::items
