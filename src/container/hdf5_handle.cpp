@@ -40,9 +40,14 @@ void Hdf5Handle::close() noexcept
     }
 }
 
+// HDF5 has one handler a thread, and only the outermost of these objects changes it.
+static thread_local int numQuietScopes = 0;
+
 // A host that still uses the first version of HDF5's error interface can only be asked through that version.
 QuietHdf5::QuietHdf5()
 {
+    if (numQuietScopes++ > 0)
+        return;
     H5Eauto_is_v2(H5E_DEFAULT, &isVersion2_);
     if (isVersion2_) {
         H5Eget_auto2(H5E_DEFAULT, &handler2_, &data_);
@@ -55,6 +60,8 @@ QuietHdf5::QuietHdf5()
 
 QuietHdf5::~QuietHdf5()
 {
+    if (--numQuietScopes > 0)
+        return;
     if (isVersion2_)
         H5Eset_auto2(H5E_DEFAULT, handler2_, data_);
     else
@@ -115,6 +122,19 @@ std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t
     if (link.type == H5L_TYPE_EXTERNAL)
         ZEL_LOG(base::zelLogger, Warning, "Link \"" << name << "\" leads into another file and is skipped");
     return {};
+}
+
+Hdf5Handle openObject(hid_t location, const ObjectInfo& object)
+{
+#if H5_VERSION_GE(1, 12, 0)
+    H5O_token_t place;
+    std::memcpy(&place, object.id.place.data(), sizeof place);
+    return Hdf5Handle(H5Oopen_by_token(location, place));
+#else
+    haddr_t place;
+    std::memcpy(&place, object.id.place.data(), sizeof place);
+    return Hdf5Handle(H5Oopen_by_addr(location, place));
+#endif
 }
 
 bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::function<bool()>& place)

@@ -72,6 +72,8 @@ ObjectInfo objectInfo(hid_t location, const std::string& name, hid_t linkAccess 
 /// The same, but nothing for an empty name, for a missing link, and for a link that leads nowhere or, which
 /// is logged, out of the file. Only an object that is there and can't be read throws.
 std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t linkAccess);
+/// Opens what was found. `location` is any object of the same file.
+Hdf5Handle openObject(hid_t location, const ObjectInfo& object);
 
 /// Whether `place` could give the name to an object. What has the name so far, if it `isTaken`, goes only
 /// when that has worked.

@@ -56,7 +56,7 @@ ZelBaseNode* ZelBaseNode::getChild(std::string_view name) const
         return nullptr;
     const std::string member(name);
     const auto object = findMember(member);
-    return object ? openMember(member, object->id) : nullptr;
+    return object ? openMember(member, *object) : nullptr;
 }
 
 std::string ZelBaseNode::getChildName(size_t index, bool byCreationOrder) const
@@ -67,7 +67,8 @@ std::string ZelBaseNode::getChildName(size_t index, bool byCreationOrder) const
 
 ZelBaseNode* ZelBaseNode::getChildByIndex(size_t index, bool byCreationOrder) const
 {
-    return getChild(getChildName(index, byCreationOrder));
+    const std::vector<std::string>& names = memberNames(byCreationOrder);
+    return index < names.size() ? getChild(names[index]) : nullptr;
 }
 
 std::vector<std::string> ZelBaseNode::listChildNames(std::string_view typeKey) const

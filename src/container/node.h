@@ -162,7 +162,7 @@ private:
     const std::vector<std::string>& memberNames(bool byCreationOrder) const;
     int depth() const;
 
-    ZelBaseNode* openMember(const std::string& name, const ObjectInfo::Id& id) const;
+    ZelBaseNode* openMember(const std::string& name, const ObjectInfo& object) const;
     ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
                        const ObjectInfo::Id& id) const;
     ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);

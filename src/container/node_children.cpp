@@ -125,21 +125,28 @@ const std::vector<std::string>& ZelBaseNode::memberNames(bool byCreationOrder) c
     auto& names = memberNames_[byCreationOrder];
     if (!names) {
         std::vector<std::string> listed;
-        for (Member& member : listMembers(byCreationOrder))
-            listed.push_back(std::move(member.name));
+        if (!byCreationOrder &&
+            !file_->isOnDemand()) // where links have other names, the loader has listed them
+            for (const auto& [name, child] : children_)
+                listed.push_back(name);
+        else
+            for (Member& member : listMembers(byCreationOrder))
+                listed.push_back(std::move(member.name));
         names = std::move(listed);
     }
     return *names;
 }
 
-ZelBaseNode* ZelBaseNode::openMember(const std::string& name, const ObjectInfo::Id& id) const
+ZelBaseNode* ZelBaseNode::openMember(const std::string& name, const ObjectInfo& object) const
 {
     const QuietHdf5 quiet;
-    Hdf5Handle group(H5Oopen(group_, name.c_str(), settings_->linkAccess));
+    // Looking the name up again takes time, but HDF5 can only move links of a group that was opened by name.
+    Hdf5Handle group = settings_->readOnly ? openObject(group_, object)
+                                           : Hdf5Handle(H5Oopen(group_, name.c_str(), settings_->linkAccess));
     if (!group)
         return nullptr;
     auto node = createRegisteredNode(resolveChildTypeKey(*this, readTypeKey(group)));
-    return adopt(std::move(node), name, std::move(group), id);
+    return adopt(std::move(node), name, std::move(group), object.id);
 }
 
 ZelBaseNode* ZelBaseNode::adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,

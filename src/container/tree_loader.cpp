@@ -18,14 +18,17 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
         return 0;
 
     int height = 0;
-    for (const auto& [name, group, creationOrder] : node.listMembers(true)) {
+    bool hasSharedChildren = false;
+    const auto members = node.listMembers(true);
+    for (const auto& [name, group, creationOrder] : members) {
         const auto [found, isNew] = linkedNodes_.try_emplace(group.id);
         LinkedNode& child = found->second;
         if (group.numLinks > 1 || !isNew)
             ZEL_LOG(base::zelLogger, Warning,
                     "Multiple-linked node found. Parent pointer will be invalid.\n");
+        hasSharedChildren |= !isNew;
         if (isNew) {
-            child.node = node.openMember(name, group.id);
+            child.node = node.openMember(name, group);
             if (!child.node)
                 continue;
             if (!node.settings_->readOnly && !hasAttribute(child.node->group(), "zel.type"))
@@ -38,6 +41,12 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
             node.hold(*child.node);
         }
         height = std::max(height, 1 + child.height);
+    }
+    if (hasSharedChildren) { // positions count their links, which may have other names
+        auto& names = node.memberNames_[false].emplace();
+        for (const auto& member : members)
+            names.push_back(member.name);
+        std::sort(names.begin(), names.end());
     }
     return height;
 }

@@ -122,6 +122,7 @@ TEST(SharedGroups, AreOneNodeThatLivesAsLongAsAnyParentHoldsIt)
     ZelBaseNode* shared = a->getChild("shared");
     EXPECT_EQ(b->getChild("shared"), shared) << "it keeps its first name";
     EXPECT_EQ(b->getChild("other"), nullptr);
+    EXPECT_EQ(b->getChildName(0), "other");
     EXPECT_EQ(shared->parent(), a);
 
     file.root()->removeChild("a");
