@@ -10,8 +10,6 @@ namespace {
 /// the end of a variable.
 Hdf5Handle openAttribute(hid_t object, const std::string& name)
 {
-    if (!hasAttribute(object, name))
-        return {};
     Hdf5Handle attribute(H5Aopen(object, name.c_str(), H5P_DEFAULT));
     const Hdf5Handle space(H5Aget_space(attribute));
     return H5Sget_simple_extent_npoints(space) == 1 ? std::move(attribute) : Hdf5Handle();
