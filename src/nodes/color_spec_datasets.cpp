@@ -2,6 +2,7 @@
 
 #include "container/material_node.h"
 #include "container/zel_file.h"
+#include "nodes/stored_words.h"
 
 namespace zel::nodes {
 
@@ -19,8 +20,7 @@ ZelColorSpecNode* getReferencedColorSpecNode(const container::ZelBaseNode& node)
 
 ColorSpecType readColorSpecType(const container::ZelBaseNode& node, ColorSpecType otherwise)
 {
-    std::wstring type;
-    return node.readWideStringDataset("Type", type) ? ColorSpecType(type) : otherwise;
+    return readWord(node, "Type", otherwise);
 }
 
 ColorSpecType readColorSpecNodeType(const ZelColorSpecNode& spec)

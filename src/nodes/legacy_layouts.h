@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "container/node_classes.h"
@@ -12,8 +13,12 @@ namespace zel::nodes {
 bool hasLegacyLayout(const container::ZelFile& file);
 
 /// The metadata that such a file keeps for the resource, or null.
-container::ZelRepresentationInfoNode*
-findSoleRepresentationMetaData(const container::ZelResourceNode& resource);
+const container::ZelMetaDataNode* findSoleRepresentationMetaData(const container::ZelResourceNode& resource);
+/// The first metadata with a dataset of that name among the resource's own and those of the look-ups that
+/// refer to it, or null.
+const container::ZelMetaDataNode* findMetaDataWith(const container::ZelResourceNode& resource,
+                                                   const std::string& dataset);
+
 /// In the order of the materials and their representations.
 std::vector<container::ZelRepresentationNode*>
 findRepresentationsUsingResource(const container::ZelResourceNode& resource);

@@ -2,6 +2,7 @@
 
 #include "container/node_paths.h"
 #include "nodes/color_spec_datasets.h"
+#include "nodes/legacy_layouts.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/stored_words.h"
 
@@ -9,13 +10,6 @@ namespace zel::nodes {
 namespace {
 
 using Kind = ResourceKind;
-
-/// The colour specification of colours; null for other values and for colours that have none.
-const ZelColorSpecNode* findOwnColorSpec(const ZelResourceNode& resource)
-{
-    const bool isColor = readImageNodeType(resource, {}, LegacyPlaces::Ignore) == base::TextureChannel::Color;
-    return isColor ? getColorSpecNode(resource) : nullptr;
-}
 
 bool isSpectralSpec(const ZelColorSpecNode& spec)
 {
@@ -31,9 +25,11 @@ const ZelResourceNode* findOnlyMember(const ZelResourceNode& enumeration)
 } // namespace
 
 base::TextureChannel readImageNodeType(const ZelResourceNode& resource, base::TextureChannel otherwise,
-                                       LegacyPlaces)
+                                       LegacyPlaces places)
 {
-    const ZelResourceNode* holder = findDatasetHolder(resource, "Type");
+    const container::ZelBaseNode* holder = findDatasetHolder(resource, "Type");
+    if (!holder && places == LegacyPlaces::Search && hasLegacyLayout(*resource.file()))
+        holder = findMetaDataWith(resource, "Type");
     return holder ? readWord<base::TextureChannel>(*holder, "Type") : otherwise;
 }
 
@@ -53,11 +49,21 @@ ZelColorSpecNode* getColorSpecNode(const ZelResourceNode& resource)
     return nullptr;
 }
 
+ZelColorSpecNode* findColorSpecOfColors(const ZelResourceNode& resource)
+{
+    if (readImageNodeType(resource, {}, LegacyPlaces::Ignore) != base::TextureChannel::Color)
+        return nullptr;
+    if (auto* own = getColorSpecNode(resource))
+        return own;
+    const auto* metaData = findSoleRepresentationMetaData(resource);
+    return metaData ? getReferencedColorSpecNode(*metaData) : nullptr;
+}
+
 std::vector<float> getWavelengths(const ZelResourceNode& resource)
 {
     if (getResourceKind(resource) == Kind::Spectrum)
         return readFloatList(resource, "Wavelengths");
-    const ZelColorSpecNode* spec = findOwnColorSpec(resource);
+    const ZelColorSpecNode* spec = findColorSpecOfColors(resource);
     return spec && isSpectralSpec(*spec) ? readFloatList(*spec, "Wavelengths") : std::vector<float>();
 }
 
@@ -73,7 +79,7 @@ bool isSpectral(const ZelResourceNode& resource)
         return member && isSpectral(*member);
     }
     default: {
-        const ZelColorSpecNode* spec = findOwnColorSpec(resource);
+        const ZelColorSpecNode* spec = findColorSpecOfColors(resource);
         return spec && isSpectralSpec(*spec);
     }
     }
@@ -94,7 +100,7 @@ std::optional<StoredSpectrum> getSpectrum(const ZelResourceNode& resource)
 
 bool canConvertToSpectra(const ZelResourceNode& resource, bool acceptNonSpectral)
 {
-    const ZelColorSpecNode* spec = acceptNonSpectral ? nullptr : findOwnColorSpec(resource);
+    const ZelColorSpecNode* spec = acceptNonSpectral ? nullptr : findColorSpecOfColors(resource);
     if (!spec || isSpectralSpec(*spec))
         return true;
     const auto* spectra = spec->find(kToSpectralMatrix);

@@ -83,8 +83,11 @@ struct StoredSpectrum
 std::optional<StoredSpectrum> getSpectrum(const ZelResourceNode& resource);
 /// Whether the values can be delivered as spectra. What isn't a colour always can.
 bool canConvertToSpectra(const ZelResourceNode& resource, bool acceptNonSpectral);
-/// The colour specification of the values, or null.
+/// The colour specification that is stored with the resource or around it, or null.
 container::ZelColorSpecNode* getColorSpecNode(const ZelResourceNode& resource);
+/// The one by which the values are read, which older files keep with their users. Null when the values aren't
+/// colours.
+container::ZelColorSpecNode* findColorSpecOfColors(const ZelResourceNode& resource);
 
 /// All values of a dataset of one dimension; empty for any other.
 std::vector<float> readFloatList(const container::ZelBaseNode& node, const std::string& dataset);

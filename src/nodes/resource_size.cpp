@@ -4,7 +4,9 @@
 #include <cmath>
 #include <limits>
 
+#include "nodes/legacy_layouts.h"
 #include "nodes/resource_nodes.h"
+#include "nodes/standard_children.h"
 #include "nodes/stored_words.h"
 #include "nodes/texture_layout.h"
 #include "nodes/texture_reading.h"
@@ -71,27 +73,50 @@ bool is(const ZelResourceNode& resource)
     return dynamic_cast<const Node*>(&resource);
 }
 
-std::optional<int32_t> findPixels(const ZelResourceNode& resource, const Axis& axis)
+/// The metadata that hold the size of a resource in an older file.
+const container::ZelMetaDataNode* findLegacyMetaData(const ZelResourceNode& resource, LegacyPlaces places)
+{
+    return places == LegacyPlaces::Search && hasLegacyLayout(*resource.file())
+               ? findSoleRepresentationMetaData(resource)
+               : nullptr;
+}
+
+template <class T>
+std::optional<T> findLegacyNumber(const ZelResourceNode& resource, const char* dataset, LegacyPlaces places)
+{
+    const auto* metaData = findLegacyMetaData(resource, places);
+    return metaData ? readNumber<T>(*metaData, dataset) : std::nullopt;
+}
+
+std::optional<int32_t> findPixels(const ZelResourceNode& resource, const Axis& axis, LegacyPlaces places)
 {
     switch (getResourceKind(resource)) {
-    case Kind::Data:
-        if (is<container::ZelPcaCompressedDataNode>(resource) ||
-            is<container::ZelJp2kCompressedDataNode>(resource))
-            return findNumber<int32_t>(&resource, axis.pixels);
+    case Kind::Data: {
         if (is<container::ZelImageNode>(resource))
             return getDataNumDims(resource) == 3 ? readTextureExtent(resource, axis) : std::nullopt;
-        if (const auto stated = readStatedPixels(resource, axis))
+        const bool isCompressed = is<container::ZelPcaCompressedDataNode>(resource) ||
+                                  is<container::ZelJp2kCompressedDataNode>(resource);
+        if (const auto stated =
+                isCompressed ? findNumber<int32_t>(&resource, axis.pixels) : readStatedPixels(resource, axis))
             return stated;
-        return resource.getDatasetNumElements("Data") < 2 ? std::nullopt : readTextureExtent(resource, axis);
+        if (const auto* metaData = findLegacyMetaData(resource, places))
+            return readNumber<int32_t>(*metaData, axis.pixels);
+        // The extents of compressed data are those of other values.
+        return isCompressed || resource.getDatasetNumElements("Data") < 2 ? std::nullopt
+                                                                          : readTextureExtent(resource, axis);
+    }
     case Kind::MipMap: {
         const ZelResourceNode* first = getMember(resource, 0);
-        return first ? findPixels(*first, axis) : std::nullopt;
+        return first ? findPixels(*first, axis, LegacyPlaces::Ignore) : std::nullopt;
     }
     case Kind::Enumeration: {
         if (const auto own = findNumber<int32_t>(&resource, axis.pixels))
             return own;
         const ZelResourceNode* first = getMember(resource, 0);
-        return first && is<container::ZelDataNode>(*first) ? readStatedPixels(*first, axis) : std::nullopt;
+        if (first && is<container::ZelDataNode>(*first))
+            if (const auto stated = readStatedPixels(*first, axis))
+                return stated;
+        return findLegacyNumber<int32_t>(resource, axis.pixels, places);
     }
     case Kind::Collection:
         return findNumber<int32_t>(&resource, axis.pixels);
@@ -100,7 +125,7 @@ std::optional<int32_t> findPixels(const ZelResourceNode& resource, const Axis& a
     }
 }
 
-std::optional<float> findMillimetres(const ZelResourceNode& resource, const Axis& axis)
+std::optional<float> findMillimetres(const ZelResourceNode& resource, const Axis& axis, LegacyPlaces places)
 {
     const Kind kind = getResourceKind(resource);
     if (!isTexture(resource))
@@ -113,7 +138,24 @@ std::optional<float> findMillimetres(const ZelResourceNode& resource, const Axis
             member && is<container::ZelDataNode>(*member))
             if (const auto size = readNumber<float>(*member, axis.millimetres))
                 return size;
-    return findNumber<float>(getParentResource(resource), axis.millimetres);
+    if (const auto around = findNumber<float>(getParentResource(resource), axis.millimetres))
+        return around;
+    return kind == Kind::Data || kind == Kind::Enumeration
+               ? findLegacyNumber<float>(resource, axis.millimetres, places)
+               : std::nullopt;
+}
+
+/// Older files say which way the coordinates turn in which the data were made.
+base::TextureOrigin findLegacyOrigin(const ZelResourceNode& resource, base::TextureOrigin otherwise)
+{
+    for (const auto* representation : findRepresentationsUsingResource(resource)) {
+        const auto* info = findProcessingInfoNode(*representation);
+        if (!info || !info->hasDataset("RightHanded"))
+            continue;
+        const bool isRightHanded = readNumber<uint8_t>(*info, "RightHanded").value_or(0) != 0;
+        return isRightHanded ? base::TextureOrigin::BottomLeft : base::TextureOrigin::TopLeft;
+    }
+    return otherwise;
 }
 
 bool writeMillimetres(ZelResourceNode& resource, const Axis& axis, float size)
@@ -124,24 +166,24 @@ bool writeMillimetres(ZelResourceNode& resource, const Axis& axis, float size)
 
 } // namespace
 
-int32_t getWidthPixel(const ZelResourceNode& resource, int32_t otherwise, LegacyPlaces)
+int32_t getWidthPixel(const ZelResourceNode& resource, int32_t otherwise, LegacyPlaces places)
 {
-    return findPixels(resource, kWidth).value_or(otherwise);
+    return findPixels(resource, kWidth, places).value_or(otherwise);
 }
 
-int32_t getHeightPixel(const ZelResourceNode& resource, int32_t otherwise, LegacyPlaces)
+int32_t getHeightPixel(const ZelResourceNode& resource, int32_t otherwise, LegacyPlaces places)
 {
-    return findPixels(resource, kHeight).value_or(otherwise);
+    return findPixels(resource, kHeight, places).value_or(otherwise);
 }
 
-float getWidthMM(const ZelResourceNode& resource, float otherwise, LegacyPlaces)
+float getWidthMM(const ZelResourceNode& resource, float otherwise, LegacyPlaces places)
 {
-    return findMillimetres(resource, kWidth).value_or(otherwise);
+    return findMillimetres(resource, kWidth, places).value_or(otherwise);
 }
 
-float getHeightMM(const ZelResourceNode& resource, float otherwise, LegacyPlaces)
+float getHeightMM(const ZelResourceNode& resource, float otherwise, LegacyPlaces places)
 {
-    return findMillimetres(resource, kHeight).value_or(otherwise);
+    return findMillimetres(resource, kHeight, places).value_or(otherwise);
 }
 
 bool setWidthMM(ZelResourceNode& resource, float width)
@@ -155,15 +197,18 @@ bool setHeightMM(ZelResourceNode& resource, float height)
 }
 
 base::TextureOrigin getTextureOrigin(const ZelResourceNode& resource, base::TextureOrigin otherwise,
-                                     LegacyPlaces)
+                                     LegacyPlaces places)
 {
     if (!isTexture(resource))
         return {};
     const auto own = readWord<base::TextureOrigin>(resource, "TextureOrigin");
     if (own.isListed())
         return own;
-    const ZelResourceNode* parent = getParentResource(resource);
-    return parent ? getTextureOrigin(*parent, base::TextureOrigin::TopLeft) : otherwise;
+    if (const ZelResourceNode* parent = getParentResource(resource))
+        return getTextureOrigin(*parent, base::TextureOrigin::TopLeft);
+    return places == LegacyPlaces::Search && hasLegacyLayout(*resource.file())
+               ? findLegacyOrigin(resource, otherwise)
+               : otherwise;
 }
 
 bool setTextureOrigin(ZelResourceNode& resource, base::TextureOrigin origin)

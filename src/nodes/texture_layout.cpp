@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "base/text.h"
+#include "nodes/legacy_layouts.h"
 #include "nodes/resource_nodes.h"
 
 namespace zel::nodes {
@@ -19,10 +20,17 @@ Names readNames(const container::ZelBaseNode& node, const std::string& dataset)
     return base::decodeStringList(list.strings, list.isUtf8);
 }
 
-Names findNames(const ZelResourceNode* resource)
+/// The names that `resource` has when it begins to look for them at `start`: itself, or what is around it.
+Names findNames(const ZelResourceNode& resource, const ZelResourceNode* start)
 {
-    const ZelResourceNode* holder = resource ? findDatasetHolder(*resource, "Layout") : nullptr;
-    return holder ? readNames(*holder, "Layout") : Names();
+    if (const ZelResourceNode* holder = start ? findDatasetHolder(*start, "Layout") : nullptr)
+        return readNames(*holder, "Layout");
+    if (!hasLegacyLayout(*resource.file()))
+        return {};
+    if (resource.hasDataset("Dimensions"))
+        return readNames(resource, "Dimensions");
+    const auto* metaData = findMetaDataWith(resource, "Dimensions");
+    return metaData ? readNames(*metaData, "Dimensions") : Names();
 }
 
 } // namespace
@@ -33,7 +41,7 @@ Names readLayout(const ZelResourceNode& resource)
     if (kind == ResourceKind::MipMap || kind == ResourceKind::Enumeration)
         if (const ZelResourceNode* first = getMember(resource, 0))
             return readLayout(*first);
-    return findNames(&resource);
+    return findNames(resource, &resource);
 }
 
 bool isPossibleLayout(std::span<const std::wstring> names, size_t rank)
@@ -67,7 +75,7 @@ bool writeLayout(ZelResourceNode& resource, std::span<const std::wstring> names)
     const size_t rank = getDataNumDims(resource);
     const std::vector<uint64_t> order = readDimensions(resource);
     if (names.empty()) {
-        const Names inherited = findNames(dynamic_cast<const ZelResourceNode*>(resource.parent()));
+        const Names inherited = findNames(resource, dynamic_cast<const ZelResourceNode*>(resource.parent()));
         return deriveAxisOrder(inherited, rank) == order && resource.removeDataset("Layout");
     }
     if (!isPossibleLayout(names, rank))

@@ -83,6 +83,54 @@ TEST(RepresentationNodes, EachModelReadsVariantsByItsOwnRule)
     }
 }
 
+TEST(RepresentationNodes, LobesTellTheirNumberAndAnisotropy)
+{
+    ZelFileBuilder builder;
+    const auto textures = builder.group("@Resources", "ResourceCollection");
+    textures.group("two", "Data").set("Data", std::vector<float>(2), {1, 1, 2});
+    textures.group("three", "Data").set("Data", std::vector<float>(3), {1, 1, 3});
+    const struct
+    {
+        const char* typeKey;
+        const char* ownClass;
+        std::vector<std::string> lobes;
+        bool isArithmetic;
+        int32_t numLobes; ///< with 4 stored
+        bool isCovariance;
+    } cases[] = {
+        {"WardSpecularModel", "SVBRDF", {"two", "three"}, false, 4, false},
+        {"WardSpecularModel", "SVBRDF", {"three"}, false, 4, true},
+        {"WardSpecularModel", "SVBRDF", {"three"}, true, 4, false},
+        {"GGXSpecularModel", "SVBRDF", {"three"}, false, 4, false},
+        {"CookTorranceSpecularModel", "CPA2", {"two", "two", "three"}, false, 3, false},
+        {"CookTorranceSpecularModel", "CarPaint", {"two", "three"}, true, 2, false},
+        {"CookTorranceSpecularModel", "CarPaint", {}, true, 0, false},
+    };
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        const auto model = builder.group(std::to_string(i), cases[i].typeKey);
+        model.set("RepresentationClass", cases[i].ownClass).set("NumLobes", 4);
+        auto lobes = model.group("@Resources", "Collection<ResourceOperator>");
+        if (!cases[i].isArithmetic) {
+            lobes.group("Lobes", "ResourceLookupOperator").list("ResourceLocations", cases[i].lobes);
+            continue;
+        }
+        const auto operands = lobes.group("Lobes", "ArithmeticResourceOperator")
+                                  .group("Operands", "Enumeration<ResourceOperator>");
+        operands.group("0", "ResourceLookupOperator").list("ResourceLocations", cases[i].lobes);
+        operands.group("1", "ResourceLookupOperator");
+    }
+    builder.group("none", "PhongSpecularModel");
+    builder.group("paint", "Carpaint");
+    OpenedFile file(builder);
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        const auto& model = file.get<container::ZelSpecularModelNode>(std::to_string(i));
+        EXPECT_EQ(readNumLobes(model), cases[i].numLobes) << i;
+        EXPECT_EQ(!getAnisotropyVariant(model).empty(), cases[i].isCovariance) << i;
+    }
+    EXPECT_EQ(readNumLobes(file.get<ZelRepresentationNode>("none")), 1);
+    EXPECT_EQ(readNumLobes(file.get<ZelRepresentationNode>("paint")), 0);
+}
+
 TEST(RepresentationNodes, PartsAreFoundByNameAndClass)
 {
     ZelFileBuilder builder;
