@@ -1,29 +1,14 @@
 #include "nodes/btf_tables.h"
 
 #include "base/text.h"
-#include "container/node_walk.h"
-#include "nodes/chunk_table.h"
-#include "nodes/resource_nodes.h"
-#include "nodes/resource_operators.h"
+#include "nodes/standard_children.h"
 
 namespace zel::nodes {
 namespace {
 
 using container::kPrefixed;
 using container::TableColumns;
-
-template <class Number>
-Number findSize(const ZelChunkedDataNode& representation, const char* dataset,
-                Number (*getSize)(const ZelResourceNode&, Number otherwise, LegacyPlaces))
-{
-    const auto* chunks = findChunks(representation);
-    const ZelResourceNode* first = chunks ? getChunkResource(*chunks, 0, 0) : nullptr;
-    Number size = first ? getSize(*first, 0, LegacyPlaces::Search) : 0;
-    if (size > 0)
-        return size;
-    const auto* metaData = findRepresentationMetaData(representation);
-    return metaData && metaData->readDataset(dataset, &size, 1) ? size : 0;
-}
+using container::ZelChunkLookupOperatorNode;
 
 /// False when the representation has no such table. Older files use another name, and keep it in the
 /// metadata.
@@ -70,34 +55,6 @@ base::BtfRepresentationVariant readRepresentationVariant(const ZelRepresentation
         base::equalsIgnoringCase(colorSpec, "YUVg"))
         return base::BtfRepresentationVariant::SqrtY;
     return {};
-}
-
-float getWidthMM(const ZelChunkedDataNode& representation)
-{
-    return findSize<float>(representation, "WidthMM", getWidthMM);
-}
-
-float getHeightMM(const ZelChunkedDataNode& representation)
-{
-    return findSize<float>(representation, "HeightMM", getHeightMM);
-}
-
-int32_t getWidthPixel(const ZelChunkedDataNode& representation)
-{
-    return findSize<int32_t>(representation, "WidthPixel", getWidthPixel);
-}
-
-int32_t getHeightPixel(const ZelChunkedDataNode& representation)
-{
-    return findSize<int32_t>(representation, "HeightPixel", getHeightPixel);
-}
-
-bool isSpatiallyVarying(const ZelChunkedDataNode& representation)
-{
-    if (const auto* chunks = findChunks(representation))
-        return isSpatiallyVarying(*chunks);
-    return std::ranges::any_of(container::collectDescendants<ZelResourceLookupOperatorNode>(representation),
-                               [](const auto* lookup) { return isSpatiallyVarying(*lookup); });
 }
 
 std::vector<BtfLightRecord> readBtfLightTable(const ZelRepresentationNode& representation)

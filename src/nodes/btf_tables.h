@@ -15,13 +15,6 @@ using container::ZelRepresentationNode;
 container::ZelChunkLookupOperatorNode* findChunks(const ZelChunkedDataNode& representation);
 base::BtfRepresentationVariant readRepresentationVariant(const ZelRepresentationNode& representation);
 
-// The size of the first chunk's texture, or else the one that the metadata state; 0 when unknown.
-float getWidthMM(const ZelChunkedDataNode& representation);
-float getHeightMM(const ZelChunkedDataNode& representation);
-int32_t getWidthPixel(const ZelChunkedDataNode& representation);
-int32_t getHeightPixel(const ZelChunkedDataNode& representation);
-bool isSpatiallyVarying(const ZelChunkedDataNode& representation);
-
 // The directions from which the material was lit and seen, one record for each. Readers answer an empty list
 // when there is no table, and throw for one without the required columns.
 

@@ -8,6 +8,7 @@
 #include "container/material_node.h"
 #include "container/node_walk.h"
 #include "nodes/btf_tables.h"
+#include "nodes/chunk_table.h"
 #include "nodes/representation_class.h"
 #include "nodes/representation_nodes.h"
 #include "nodes/resource_listing.h"
@@ -27,7 +28,6 @@ struct Measure
 
     const char* dataset; ///< of a representation's metadata
     Number (*ofResource)(const ZelResourceNode&, Number otherwise, LegacyPlaces);
-    Number (*ofChunks)(const ZelChunkedDataNode&);
     size_t axis; ///< in the number of patches, from which the flakes of a car paint are laid out
     std::optional<double> (*ofPatch)(const ZelCarpaintFlakesNode&);
 };
@@ -49,10 +49,10 @@ std::optional<double> readPatchMM(const ZelCarpaintFlakesNode& flakes)
     return flakes.hasDataset(datasets[axis]) ? std::optional(0.0) : std::nullopt;
 }
 
-constexpr Measure<int32_t> kWidthPixel{"WidthPixel", getWidthPixel, getWidthPixel, 0, readPatchPixels<0>};
-constexpr Measure<int32_t> kHeightPixel{"HeightPixel", getHeightPixel, getHeightPixel, 1, readPatchPixels<1>};
-constexpr Measure<float> kWidthMM{"WidthMM", getWidthMM, getWidthMM, 0, readPatchMM<0>};
-constexpr Measure<float> kHeightMM{"HeightMM", getHeightMM, getHeightMM, 1, readPatchMM<1>};
+constexpr Measure<int32_t> kWidthPixel{"WidthPixel", getWidthPixel, 0, readPatchPixels<0>};
+constexpr Measure<int32_t> kHeightPixel{"HeightPixel", getHeightPixel, 1, readPatchPixels<1>};
+constexpr Measure<float> kWidthMM{"WidthMM", getWidthMM, 0, readPatchMM<0>};
+constexpr Measure<float> kHeightMM{"HeightMM", getHeightMM, 1, readPatchMM<1>};
 
 template <class Number>
 Number readMetaData(const ZelRepresentationNode& representation, const Measure<Number>& measure)
@@ -91,6 +91,16 @@ Number measureFlakes(const container::ZelCarpaintNode& paint, const Measure<Numb
     return measure.isPhysical ? readMetaData(paint, measure) : 0;
 }
 
+/// The chunks are equally large.
+template <class Number>
+Number measureChunks(const ZelChunkedDataNode& btf, const Measure<Number>& measure)
+{
+    const auto* chunks = findChunks(btf);
+    const ZelResourceNode* first = chunks ? getChunkResource(*chunks, 0, 0) : nullptr;
+    const Number size = first ? measure.ofResource(*first, 0, LegacyPlaces::Search) : 0;
+    return size > 0 ? size : readMetaData(btf, measure);
+}
+
 /// Layers may lead back to the node that has them, and on many ways to the same representation. Each that was
 /// `measured` counts once.
 template <class Number>
@@ -100,7 +110,7 @@ Number getSize(const ZelRepresentationNode& representation, const Measure<Number
     if (!measured.insert(representation.id()).second)
         return 0;
     if (const auto* chunked = dynamic_cast<const ZelChunkedDataNode*>(&representation))
-        return measure.ofChunks(*chunked);
+        return measureChunks(*chunked, measure);
     if (const auto* paint = dynamic_cast<const container::ZelCarpaintNode*>(&representation))
         return measureFlakes(*paint, measure);
     if (!dynamic_cast<const container::ZelLayeredNode*>(&representation))

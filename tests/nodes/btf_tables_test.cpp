@@ -109,39 +109,5 @@ TEST(BtfTables, OlderFilesNameTheVariantByItsColors)
         EXPECT_EQ(readRepresentationVariant(file.get<ZelRepresentationNode>(name)), variant) << name;
 }
 
-TEST(BtfTables, TheFirstChunkOrTheMetadataTellTheSize)
-{
-    ZelFileBuilder builder;
-    const auto material = builder.group("@Materials", "Collection<Material>").group("M", "Material");
-    material.group("@Resources", "ResourceCollection")
-        .group("chunk", "Data")
-        .set("Data", Floats(6), {2, 3, 1})
-        .set("HeightMM", 8.0f);
-    const auto representations = material.group("@Representations", "Enumeration<Representation>");
-    const auto addChunks = [](const GroupBuilder& parameters, const char* name) {
-        parameters.group(name, "ChunkLookupOperator")
-            .table("ChannelChunkPairs", {{"Channel", Integers{0}}, {"Chunk", Integers{0}}})
-            .list("ResourceLocations", {"chunk"});
-    };
-    const auto both = representations.group("0", "Dpvf");
-    addChunks(both.group("@Resources", "Collection<ResourceOperator>"), "@ChunkedData");
-    both.group("@MetaData", "RepresentationInfo")
-        .set("WidthMM", 4.0f)
-        .set("HeightMM", 5.0f)
-        .set("WidthPixel", 6)
-        .set("HeightPixel", 7);
-    representations.group("1", "Bdi");
-    OpenedFile file(builder);
-
-    const auto& btf = file.get<ZelChunkedDataNode>("@Materials/M/@Representations/0");
-    EXPECT_EQ(std::tuple(getWidthMM(btf), getHeightMM(btf), getWidthPixel(btf), getHeightPixel(btf)),
-              std::tuple(4, 8, 3, 2));
-    EXPECT_TRUE(isSpatiallyVarying(btf));
-    const auto& empty = file.get<ZelChunkedDataNode>("@Materials/M/@Representations/1");
-    EXPECT_EQ(std::tuple(getWidthMM(empty), getHeightMM(empty), getWidthPixel(empty), getHeightPixel(empty)),
-              std::tuple(0, 0, 0, 0));
-    EXPECT_FALSE(isSpatiallyVarying(empty));
-}
-
 } // namespace
 } // namespace zel::nodes

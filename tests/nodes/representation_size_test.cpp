@@ -82,6 +82,14 @@ TEST(RepresentationSize, FollowsTheRuleOfItsClass)
     const auto stated = all.group("7", "Layered");
     addOperands(stated).group("0", "Lookup<Representation>").link("LookupDestination", kAll + "0");
     addMetaData(stated).set("WidthMM", 30.0f);
+
+    const auto btf = all.group("8", "Dpvf");
+    btf.group("@Resources", "Collection<ResourceOperator>")
+        .group("Chunks", "ChunkLookupOperator")
+        .table("ChannelChunkPairs", {{"Channel", std::vector{0, 0}}, {"Chunk", std::vector{1, 0}}})
+        .list("ResourceLocations", {"wide", "high"});
+    addMetaData(btf).set("WidthMM", 5.0f).set("HeightMM", 6.0f).set("WidthPixel", 7);
+    all.group("9", "Bdi");
     OpenedFile file(builder);
 
     const struct
@@ -99,6 +107,8 @@ TEST(RepresentationSize, FollowsTheRuleOfItsClass)
         {"5", 0, 0, 0, 9, false},
         {"6", 256, 256, 20, 9, false},
         {"7", 8, 12, 30, 0, false},
+        {"8", 3, 6, 5, 3, true},
+        {"9", 0, 0, 0, 0, false},
     };
     for (const auto& [name, widthPixel, heightPixel, widthMM, heightMM, isVarying] : cases) {
         SCOPED_TRACE(name);
