@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 #include <set>
 
@@ -44,7 +45,7 @@ std::optional<double> readPatchMM(const ZelCarpaintFlakesNode& flakes)
 {
     constexpr const char* datasets[] = {"PatchesWidthMM", "PatchesHeightMM"};
     float size;
-    if (flakes.readFloatDataset(datasets[axis], &size, 1))
+    if (flakes.readFloatDataset(datasets[axis], &size, 1) && std::isfinite(size))
         return size;
     return flakes.hasDataset(datasets[axis]) ? std::optional(0.0) : std::nullopt;
 }
@@ -59,7 +60,7 @@ Number readMetaData(const ZelRepresentationNode& representation, const Measure<N
 {
     const auto* metaData = findRepresentationMetaData(representation);
     Number size;
-    return metaData && metaData->readDataset(measure.dataset, &size, 1) ? size : 0;
+    return metaData && metaData->readDataset(measure.dataset, &size, 1) && std::isfinite(size) ? size : 0;
 }
 
 template <class Number>
