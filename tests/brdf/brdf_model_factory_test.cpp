@@ -39,6 +39,8 @@ const BrdfModelInfo kWard = {.model = SpecularModelType::Ward, .variant = Specul
 const BrdfModelInfo kGgx = {
     .model = SpecularModelType::GGX, .hasFresnel = true, .fresnelVariant = FresnelVariant::Schlick1994};
 
+const BrdfModelInfo kCookTorrance = {.model = SpecularModelType::CookTorrance, .hasFresnel = true};
+
 BrdfModelInfo with(BrdfModelInfo info, void (*change)(BrdfModelInfo&))
 {
     change(info);
@@ -78,6 +80,26 @@ TEST(BrdfModelFactory, DescriptionsLeadToTheirModelOrToTheReasonWhyThereIsNone)
          kColoredWithoutGgx},
         {"Ward with 2 lobes", ZEL_WITH(kWard, i.numLobes = 2),
          "Unknown or unsupported multi-lobe BRDF model or variant!"},
+
+        {"Phong with Fresnel",
+         {.model = SpecularModelType::Phong,
+          .variant = SpecularModelVariant::Phong1975,
+          .hasFresnel = true,
+          .fresnelVariant = FresnelVariant::Schlick1994},
+         kUnsupported},
+        {"Cook-Torrance", kCookTorrance, "CookTorrance, dielectric Fresnel, 1 parameter"},
+        {"Cook-Torrance with Schlick",
+         ZEL_WITH(kCookTorrance, i.fresnelVariant = FresnelVariant::Schlick1994; i.isAnisotropic = true),
+         "CookTorrance, limited Schlick Fresnel, 2 parameters"},
+        {"Cook-Torrance with normalised Schlick",
+         ZEL_WITH(kCookTorrance, i.fresnelVariant = FresnelVariant::Schlick1994Normalized),
+         "CookTorrance, limited normalised Schlick Fresnel, 1 parameter"},
+        {"Cook-Torrance with an unknown Fresnel",
+         ZEL_WITH(kCookTorrance, i.fresnelVariant = FresnelVariant(L"Future2030")), kUnsupported},
+        {"Cook-Torrance without Fresnel", ZEL_WITH(kCookTorrance, i.hasFresnel = false), kUnsupported},
+
+        {"Gaussian", {.model = SpecularModelType::Gaussian}, "Gaussian, no Fresnel, 0 parameters"},
+        {"Gaussian2 of no model", {.model = SpecularModelType::Gaussian2}, kUnsupported},
 
         {"GGX", kGgx, "GGX, Schlick Fresnel, 1 parameter"},
         {"coloured GGX", ZEL_WITH(kGgx, i.fresnelVariant = FresnelVariant::Schlick1994Colored),

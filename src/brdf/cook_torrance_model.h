@@ -1,0 +1,13 @@
+#pragma once
+
+#include <memory>
+
+#include "brdf/brdf_model.h"
+
+namespace zel::brdf {
+
+/// `fresnel` is Dielectric, LimitedSchlick or LimitedSchlickNormalized. Anisotropic models hold parameters,
+/// but evaluating them throws a std::runtime_error.
+std::unique_ptr<LambertBasedBrdfModel> makeCookTorranceModel(bool isAnisotropic, FresnelForm fresnel);
+
+} // namespace zel::brdf
