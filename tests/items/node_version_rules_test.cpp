@@ -1,0 +1,136 @@
+#include "items/format_version_rules.h"
+
+#include <functional>
+
+#include <gtest/gtest.h>
+
+#include "support/opened_file.h"
+
+namespace zel::items {
+
+namespace {
+
+using container::Version;
+using container::ZelRepresentationNode;
+using test::GroupBuilder;
+using test::OpenedFile;
+using test::ZelFileBuilder;
+
+/// A diffuse and a specular model side by side; the answer is the specular one.
+GroupBuilder addSvbrdf(const GroupBuilder& place, const std::string& specularTypeKey)
+{
+    const auto operands = place.group("@Operands", "Enumeration<Representation>");
+    operands.group("0", "LambertDiffuseModel");
+    return operands.group("1", specularTypeKey);
+}
+
+/// A parameter with measured reflectances, which are always spectral.
+void addSpectralColor(const ZelFileBuilder& file, const GroupBuilder& representation)
+{
+    file.group("spectral", "Spectrum").set("Values", {0.1f, 0.2f}).set("Wavelengths", {400.0f, 500.0f});
+    representation.group("@Resources", "Collection<ResourceOperator>")
+        .group("Color", "ResourceLookupOperator")
+        .list("ResourceLocations", {"/spectral"});
+}
+
+TEST(NodeVersionRules, WhatAnUnversionedRepresentationUsesDecidesItsVersion)
+{
+    const struct
+    {
+        const char* name;
+        const char* typeKey;
+        std::function<void(const ZelFileBuilder&, const GroupBuilder&)> build;
+        Version expected;
+    } cases[] = {
+        {"Ward without Fresnel",
+         "Svbrdf",
+         [](auto&, auto& node) { addSvbrdf(node, "WardSpecularModel"); },
+         {1, 0, 0}},
+        {"Ward with Fresnel",
+         "Svbrdf",
+         [](auto&, auto& node) {
+             addSvbrdf(node, "WardSpecularModel").set("Fresnel", true).set("FresnelVariant", "Schlick1994");
+         },
+         {1, 1, 0}},
+        {"Ward with Fresnel in a car paint",
+         "Carpaint",
+         [](auto&, auto& node) {
+             addSvbrdf(node, "WardSpecularModel")
+                 .set("Fresnel", true)
+                 .set("FresnelVariant", "Schlick1994")
+                 .set("NumLobes", 3);
+         },
+         {1, 0, 0}},
+        {"GGX", "Svbrdf", [](auto&, auto& node) { addSvbrdf(node, "GGXSpecularModel"); }, {1, 5, 0}},
+        {"a variant of later formats", "WardSpecularModel",
+         [](auto&, auto& node) { node.set("Variant", "Other2030"); }, kUnsupportedVersion},
+        {"a spectral colour", "LambertDiffuseModel", addSpectralColor, {1, 6, 1}},
+        {"a spectral colour in a car paint",
+         "SummationOperator",
+         [](auto& file, auto& node) {
+             node.set("RepresentationClass", "CarPaint2");
+             addSpectralColor(file, addSvbrdf(node, "WardSpecularModel"));
+         },
+         {1, 8, 0}},
+        {"a simple coat",
+         "ClearCoatFilter",
+         [](auto&, auto& node) { node.set("NoRefraction", true).set("TransmissionVariant", "DSPBR2020x"); },
+         {1, 7, 1}},
+        {"a compressed coat", "ClearCoatFilter",
+         [](auto&, auto& node) { node.set("UseSolidAngleCompression", true); }, kUnsupportedVersion},
+        {"a filter over GGX",
+         "TransparencyFilter",
+         [](auto&, auto& node) { node.group("@Input", "GGXSpecularModel"); },
+         {1, 5, 0}},
+        {"a table", "TabulatedBrdf", [](auto&, auto&) {}, {1, 2, 0}},
+        {"a volume", "Volumetric", [](auto&, auto&) {}, {1, 6, 0}},
+        {"a volume that refracts",
+         "Volumetric",
+         [](auto&, auto& node) {
+             node.group("@Resources", "Collection<ResourceOperator>").group("IOR", "ResourceLookupOperator");
+         },
+         {1, 8, 0}},
+        {"sheen", "CharlieSheenModel", [](auto&, auto&) {}, {1, 9, 0}},
+        {"sheen of no variant", "CharlieSheenModel", [](auto&, auto& node) { node.set("Variant", ""); },
+         kUnsupportedVersion},
+        {"transmission",
+         "GGXTransmissionModel",
+         [](auto&, auto& node) { node.set("GeometryTerm", "Ross2005"); },
+         {1, 8, 0}},
+        {"a look-up that leads nowhere", "Lookup<Representation>",
+         [](auto&, auto& node) { node.link("LookupDestination", "/nowhere"); }, kUnsupportedVersion},
+    };
+    for (const auto& c : cases) {
+        ZelFileBuilder builder;
+        c.build(builder, builder.group("it", c.typeKey));
+        OpenedFile file(builder);
+        EXPECT_EQ(computeMinimumRepresentationVersion(file.get<ZelRepresentationNode>("it")), c.expected)
+            << c.name;
+    }
+}
+
+TEST(NodeVersionRules, LayersInOtherMaterialsAreAskedOnceAndEndWhenTheyNameThemselves)
+{
+    // Each layered node names the next one twice: 2^60 paths lead to the last.
+    constexpr int kNumLayers = 60;
+    ZelFileBuilder builder;
+    const auto layer = [&](const std::string& name, const std::string& target) {
+        const auto operands =
+            builder.group(name, "Layered").group("@Operands", "Enumeration<Representation>");
+        for (const char* number : {"0", "1"})
+            operands.group(number, "Lookup<Representation>").link("LookupDestination", target);
+    };
+    for (int i = 0; i < kNumLayers; ++i)
+        layer(std::to_string(i), '/' + std::to_string(i + 1));
+    builder.group(std::to_string(kNumLayers), "GGXSpecularModel");
+    layer("first", "/second");
+    layer("second", "/first");
+    OpenedFile file(builder);
+    EXPECT_EQ(computeMinimumRepresentationVersion(file.get<ZelRepresentationNode>("0")), (Version{1, 5, 0}));
+    EXPECT_EQ(computeMinimumRepresentationVersion(file.get<ZelRepresentationNode>("first")),
+              kUnsupportedVersion);
+}
+
+} // namespace
+
+} // namespace zel::items
