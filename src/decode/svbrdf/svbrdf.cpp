@@ -1,0 +1,209 @@
+#include "decode/svbrdf/svbrdf.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "brdf/brdf_model_factory.h"
+
+namespace zel::decode {
+
+using base::FresnelVariant;
+using base::TransmissionModelType;
+using base::TransmissionModelVariant;
+using container::Version;
+using P = RepresentationParameter;
+
+Svbrdf::Svbrdf()
+    : coatingSpec_{TransmissionModelType::RefractiveDirac,
+                   TransmissionModelVariant::NoSolidAngleCompression,
+                   {},
+                   {},
+                   FresnelVariant::SimpleFresnel},
+      colorSpec_(color::defaultSrgbColorSpec())
+{
+    setClearcoatFilter(coatingSpec_);
+    hasClearcoatFilter_ = false;
+}
+
+void Svbrdf::setBrdfModelInfo(const brdf::BrdfModelInfo& info)
+{
+    if (model_ && info == modelInfo_)
+        return;
+    model_ = brdf::createBrdfModelFromInfo(info);
+    modelInfo_ = info;
+}
+
+void Svbrdf::setClearcoatFilter(const brdf::CoatingSpec& spec)
+{
+    coatTransmission_ =
+        brdf::createClearCoatTransmissionModel(spec.transmissionModel, spec.transmissionVariant);
+    coatReflection_ = brdf::createClearCoatReflectionModel(spec.reflectionModel, spec.reflectionVariant,
+                                                           spec.fresnelVariant);
+    coatingSpec_ = spec;
+    hasClearcoatFilter_ = true;
+}
+
+void Svbrdf::readClearcoatFilter(const items::ZelRepresentationItem& filter)
+{
+    if (filter.kind != items::RepresentationKind::ClearCoatFilter)
+        throw std::runtime_error("Invalid RepresentationItemType - expected FILTER_CLEARCOAT");
+    setClearcoatFilter({TransmissionModelType(getStringParameterOr(filter, "TransmissionModel")),
+                        TransmissionModelVariant(getStringParameterOr(filter, "TransmissionVariant")),
+                        {},
+                        {},
+                        FresnelVariant::SimpleFresnel});
+}
+
+bool Svbrdf::hasClearcoat() const
+{
+    const auto isInCoat = [this](P parameter) { return coatParameters[parameter] != nullptr; };
+    return hasClearcoatFilter_ || parameters[P::ClearCoatIor] || parameters[P::ClearCoatNormal] ||
+           std::ranges::any_of(std::array{P::TransmissionIor, P::SpecularIor, P::TransmissionNormal,
+                                          P::SpecularNormal, P::TransmissionColor,
+                                          P::InternalReflectionAmount, P::SpecularLobes},
+                               isInCoat);
+}
+
+bool Svbrdf::hasSpecularLobe() const
+{
+    return coatReflection_->isRough() && coatParameters[P::SpecularLobes];
+}
+
+bool Svbrdf::hasTransmissionColor() const
+{
+    return coatTransmission_->hasTransmissionColor() && coatParameters[P::TransmissionColor];
+}
+
+bool Svbrdf::hasCoatingWithDiracReflection() const
+{
+    return hasClearcoat() && !(hasSpecularLobe() && coatParameters[P::SpecularLobes]->differsFrom(0.0f));
+}
+
+uint64_t Svbrdf::getParameterChannelCount(P parameter) const
+{
+    return model_ ? model_->getParameterChannelCount(parameter) : base::parameterChannelCount(parameter);
+}
+
+items::PixelSize Svbrdf::getPixelSize() const
+{
+    items::PixelSize largest;
+    for (const ParameterTable* table : {&parameters, &coatParameters})
+        for (const ResourcePointer& resource : *table)
+            if (resource) {
+                const items::PixelSize size = resource->getPixelSize();
+                largest = {std::max(largest.width, size.width), std::max(largest.height, size.height)};
+            }
+    return largest;
+}
+
+items::SizeMM Svbrdf::getSizeMM(bool withCoat) const
+{
+    items::SizeMM largest;
+    for (const ParameterTable* table : {&parameters, &coatParameters})
+        for (const ResourcePointer& resource : *table)
+            if (resource && (withCoat || table == &parameters))
+                largest = {std::max(largest.width, resource->widthMM),
+                           std::max(largest.height, resource->heightMM)};
+    return largest;
+}
+
+namespace {
+
+constexpr Version kNoVersion{1, 100, 0};
+
+Version coatVersion(const brdf::CoatingSpec& coat)
+{
+    const TransmissionModelVariant variant = coat.transmissionVariant;
+    if (coat.transmissionModel == TransmissionModelType::NonRefractiveDirac)
+        return variant.empty()                                   ? Version{1, 3, 0}
+               : variant == TransmissionModelVariant::DSPBR2020x ? Version{1, 7, 1}
+                                                                 : kNoVersion;
+    return variant.empty()                                                ? Version{1, 8, 0}
+           : variant == TransmissionModelVariant::NoSolidAngleCompression ? Version{1, 1, 0}
+                                                                          : kNoVersion;
+}
+
+Version fresnelVersion(FresnelVariant variant)
+{
+    return variant == FresnelVariant::Schlick1994          ? Version{1, 1, 0}
+           : variant == FresnelVariant::Schlick1994Colored ? Version{1, 7, 0}
+                                                           : kNoVersion;
+}
+
+Version modelVersion(const brdf::BrdfModelInfo& info)
+{
+    if (info.model == base::SpecularModelType::Ward)
+        return {1, 0, 0};
+    if (info.model != base::SpecularModelType::GGX || info.numLobes > 1)
+        return kNoVersion;
+    const bool isNewer = info.hasEnergyCompensation || info.variant == base::SpecularModelVariant::Ross2005;
+    return isNewer ? Version{1, 7, 0} : Version{1, 5, 0};
+}
+
+} // namespace
+
+Version Svbrdf::requiredItemVersion(const brdf::BrdfModelInfo& info) const
+{
+    Version version = modelVersion(info);
+    const auto raise = [&version](bool isPresent, const Version& needed) {
+        if (isPresent)
+            version = std::max(version, needed);
+    };
+    raise(parameters[P::TransparencyAlpha] || hasHeight(), {1, 4, 0});
+    const bool isPlainTransmission =
+        transmissionModel == TransmissionModelType::NonRefractiveDirac && transmissionVariant.empty();
+    raise(parameters[P::TransmissionColor] != nullptr, isPlainTransmission ? Version{1, 8, 0} : kNoVersion);
+    raise(hasClearcoat(), coatVersion(coatingSpec_));
+    raise(hasClearcoat() && (hasSpecularLobe() || hasTransmissionColor()), {1, 8, 0});
+    raise(info.hasFresnel, fresnelVersion(info.fresnelVariant));
+    raise(info.hasSheen, {1, 9, 0});
+
+    const auto raiseByColors = [&](const ResourcePointer& resource) {
+        if (resource && resource->colorSpec())
+            raise(true, resource->colorSpec()->getMinimumFormatVersion().value_or(kNoVersion));
+    };
+    std::ranges::for_each(parameters, raiseByColors);
+    std::ranges::for_each(coatParameters, raiseByColors);
+    raiseByColors(diffuseColorFactor);
+    raiseByColors(specularColorFactor);
+    return version;
+}
+
+const char* svbrdfParameterName(P parameter)
+{
+    switch (parameter) {
+    case P::DiffuseColor:
+        return "DiffuseColor";
+    case P::DiffuseNormal:
+        return "Normal";
+    case P::SpecularColor:
+        return "SpecularColor";
+    case P::SpecularAmount:
+        return "SpecularAmount";
+    case P::SpecularLobes:
+    case P::GaussianLobes:
+        return "SpecularLobe";
+    case P::SpecularFresnel:
+        return "Fresnel";
+    case P::AnisotropicRotation:
+        return "AnisoRotation";
+    case P::SheenColor:
+        return "SheenColor";
+    case P::SheenLobes:
+        return "SheenLobe";
+    case P::TransmissionColor:
+        return "TransmissionColor";
+    case P::ClearCoatNormal:
+        return "ClearcoatNormal";
+    case P::ClearCoatIor:
+        return "ClearcoatIOR";
+    case P::TransparencyAlpha:
+        return "Alpha";
+    case P::DisplacementHeight:
+        return "Height";
+    default:
+        throw std::runtime_error("Unsupported SVBRDF parameter");
+    }
+}
+
+} // namespace zel::decode

@@ -1,0 +1,174 @@
+// How an SVBRDF is filled from a stored representation.
+
+#include <mutex>
+#include <stdexcept>
+
+#include "base/logging.h"
+#include "color/spectrum_nodes.h"
+#include "container/material_node.h"
+#include "decode/svbrdf/brdf_model_info_reading.h"
+#include "decode/svbrdf/svbrdf.h"
+#include "items/item_reading.h"
+#include "items/layers.h"
+#include "items/material_item.h"
+
+namespace zel::decode {
+
+using color::NonSpectralColorSpec;
+using items::RepresentationClass;
+using items::ZelRepresentationItem;
+using items::ZelResourceItem;
+
+/// Few hosts ask for spectra, and the fit takes a while, so it waits until somebody does.
+struct Svbrdf::Reconstruction
+{
+    color::SpectrumArray examples;
+    std::once_flag fitted;
+    color::ColorSpecPointer result;
+};
+
+void Svbrdf::loadFromNode(const container::ZelRepresentationNode& node, const color::ColorSpecPointer& target,
+                          base::ProgressListener* listener)
+{
+    const items::ZelMaterialItem material(&node);
+    loadFromItem(*material.representations().front(), target, listener);
+}
+
+void Svbrdf::loadFromItem(ZelRepresentationItem& item, const color::ColorSpecPointer& target,
+                          base::ProgressListener* listener)
+{
+    clear();
+    loadModelAndResources(item, listener);
+    setTargetColorSpec(target, true);
+
+    reconstruction_ = std::make_shared<Reconstruction>();
+    for (const items::ZelItem* above = &item; above; above = above->parent())
+        if (const auto* material = dynamic_cast<const items::ZelMaterialItem*>(above)) {
+            reconstruction_->examples = material->exampleSpectra;
+            break;
+        }
+}
+
+color::ColorSpecPointer Svbrdf::getReconstructingColorSpec() const
+{
+    if (!reconstruction_ || colorSpec_->canReconstructSpectra(true))
+        return colorSpec_;
+    std::call_once(reconstruction_->fitted, [this] {
+        reconstruction_->result = colorSpec_->withSpectralReconstruction(
+            reconstruction_->examples, color::ExampleSpectra::Reflectances, false);
+    });
+    return reconstruction_->result;
+}
+
+namespace {
+
+void checkClassAndVersion(const ZelRepresentationItem& item)
+{
+    constexpr container::Version kLowestVersion{0, 3, 0};
+    const RepresentationClass type = item.representationClass;
+    const bool isKnown =
+        type == RepresentationClass::Svbrdf || type == RepresentationClass::EnergyPreservingSvbrdf;
+    const bool isSupported = item.isVersionSupported() && item.version >= kLowestVersion;
+    if (!isKnown)
+        ZEL_LOG(base::engineLogger, Error, "Unsupported representation class " << type.orEmptyWideString());
+    if (!isSupported)
+        ZEL_LOG(base::engineLogger, Error, "Representation version not supported");
+    if (!isKnown || !isSupported)
+        throw std::runtime_error("Unsupported representation class or version");
+}
+
+bool holdsData(const color::SpectralReconstructionSpec& reconstruction)
+{
+    return !reconstruction.toSpectralMatrix().empty() || reconstruction.hasColorMatrices();
+}
+
+/// Whether the item multiplies a texture by a colour that has no size of its own.
+bool isTintedTexture(const ZelResourceItem& item)
+{
+    const auto& operands = item.operands();
+    return item.operation == nodes::ResourceOperation::Multiply && operands.size() == 2 &&
+           operands[0]->enabled && operands[0]->isValid() && operands[1]->enabled && operands[1]->isValid() &&
+           operands[0]->hasSizeMM() != operands[1]->hasSizeMM();
+}
+
+} // namespace
+
+void Svbrdf::loadModelAndResources(ZelRepresentationItem& item, base::ProgressListener* listener)
+{
+    checkClassAndVersion(item);
+
+    const auto resources = items::collectResourceItemIndices(item);
+    size_t numDone = 0;
+    for (const auto& [place, resource] : resources) {
+        loadResource(place.second, *resource);
+        if (listener)
+            listener->progress(static_cast<double>(++numDone) / static_cast<double>(resources.size()));
+    }
+
+    const auto filters = items::findItemsOfKind(item, items::RepresentationKind::ClearCoatFilter);
+    if (filters.size() == 1)
+        readClearcoatFilter(*filters.front());
+
+    brdf::BrdfModelInfo info;
+    if (!readBrdfModelInfo(info, &item))
+        throw std::runtime_error("Unsupported representation class or version");
+    setBrdfModelInfo(info);
+}
+
+void Svbrdf::loadResource(RepresentationParameter parameter, const ZelResourceItem& item)
+{
+    ResourcePointer* factor = parameter == RepresentationParameter::DiffuseColor    ? &diffuseColorFactor
+                              : parameter == RepresentationParameter::SpecularColor ? &specularColorFactor
+                                                                                    : nullptr;
+    if (factor && isTintedTexture(item)) {
+        const size_t texture = item.operands()[0]->hasSizeMM() ? 0 : 1;
+        parameters[parameter] = item.operands()[texture]->getResource();
+        *factor = item.operands()[1 - texture]->getResource();
+    } else {
+        parameters[parameter] = item.getResource();
+    }
+}
+
+void Svbrdf::setTargetColorSpec(const color::ColorSpecPointer& target, bool adapt)
+{
+    colorSpec_ = target;
+    const auto* wanted = dynamic_cast<const NonSpectralColorSpec*>(target.get());
+    if (!adapt || !wanted || wanted->canReconstructSpectra(true))
+        return;
+
+    // A stored specification with the same channels knows the material's spectra better than any fit.
+    color::ColorSpecPointer match;
+    color::ReconstructionPointer candidate;
+    bool isFromSpectra = false;
+    for (const ParameterTable* table : {&parameters, &coatParameters})
+        for (const ResourcePointer& resource : *table) {
+            if (!resource || resource->channel != base::TextureChannel::Color)
+                continue;
+            const auto stored = std::dynamic_pointer_cast<const NonSpectralColorSpec>(resource->colorSpec());
+            if (!stored || !stored->projection()->canonical()->equals(*wanted->projection()->canonical()))
+                continue;
+            const bool isSame = stored->projection()->equals(*wanted->projection());
+            if (stored->canReconstructSpectra(true)) {
+                if (isSame) {
+                    colorSpec_ = stored;
+                    return;
+                }
+                if (!isFromSpectra) {
+                    candidate = stored->reconstruction();
+                    match = nullptr;
+                }
+                isFromSpectra = true;
+            } else if (!isFromSpectra && !match && holdsData(*stored->reconstruction())) {
+                if (!candidate)
+                    candidate = stored->reconstruction();
+                if (isSame)
+                    match = stored;
+            }
+        }
+    if (match)
+        colorSpec_ = match;
+    else if (candidate)
+        colorSpec_ = std::make_shared<NonSpectralColorSpec>(target->name(), wanted->projection(), candidate);
+}
+
+} // namespace zel::decode
