@@ -206,8 +206,11 @@ bool storeLookupResources(ZelResourceLookupOperatorNode& lookup, Levels levels,
 
 bool store(ZelResourceLookupOperatorNode& lookup, std::span<const std::wstring> layout, EditState scope)
 {
-    if (container::ZelMetaDataNode* metaData = findMetaData(lookup))
-        return metaData->writeWideStringList("Dimensions", layout);
+    if (container::ZelMetaDataNode* metaData = findMetaData(lookup)) {
+        const ZelResourceNode* first = resolveResourceLocation(lookup, 0);
+        const auto arranged = first ? arrangeLayout(*first, layout) : std::vector<std::wstring>();
+        return metaData->writeWideStringList("Dimensions", arranged.empty() ? layout : arranged);
+    }
     return writeToResources(lookup, scope,
                             [&](ZelResourceNode& resource) { return writeLayout(resource, layout); });
 }

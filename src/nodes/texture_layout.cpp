@@ -68,23 +68,29 @@ std::vector<uint64_t> readDimensions(const ZelResourceNode& resource)
     return deriveAxisOrder(readLayout(resource), getDataNumDims(resource));
 }
 
+Names arrangeLayout(const ZelResourceNode& resource, std::span<const std::wstring> names)
+{
+    const std::vector<uint64_t> order = readDimensions(resource);
+    if (!isPossibleLayout(names, order.size()))
+        return {};
+    const std::vector<uint64_t> namedOrder = deriveAxisOrder(names, order.size());
+    Names arranged(order.size());
+    for (size_t i = 0; i < order.size(); ++i)
+        arranged[order[i]] = names[namedOrder[i]];
+    return deriveAxisOrder(arranged, order.size()) == order ? arranged : Names();
+}
+
 bool writeLayout(ZelResourceNode& resource, std::span<const std::wstring> names)
 {
     if (!isTexture(resource))
         return true;
-    const size_t rank = getDataNumDims(resource);
-    const std::vector<uint64_t> order = readDimensions(resource);
     if (names.empty()) {
         const Names inherited = findNames(resource, dynamic_cast<const ZelResourceNode*>(resource.parent()));
-        return deriveAxisOrder(inherited, rank) == order && resource.removeDataset("Layout");
+        const std::vector<uint64_t> order = readDimensions(resource);
+        return deriveAxisOrder(inherited, order.size()) == order && resource.removeDataset("Layout");
     }
-    if (!isPossibleLayout(names, rank))
-        return false;
-    const std::vector<uint64_t> namedOrder = deriveAxisOrder(names, rank);
-    Names stored(rank);
-    for (size_t i = 0; i < rank; ++i)
-        stored[order[i]] = names[namedOrder[i]];
-    return deriveAxisOrder(stored, rank) == order && resource.writeWideStringList("Layout", stored);
+    const Names arranged = arrangeLayout(resource, names);
+    return !arranged.empty() && resource.writeWideStringList("Layout", arranged);
 }
 
 } // namespace zel::nodes

@@ -25,9 +25,13 @@ std::vector<uint64_t> deriveAxisOrder(std::span<const std::wstring> names, size_
 /// The same for the data of a resource; empty when it has none.
 std::vector<uint64_t> readDimensions(const container::ZelResourceNode& resource);
 
-/// Names the axes of data that are already stored. The names may come in any order: "V" goes to the rows, "U"
-/// to the columns and the others to the further axes, so that the data read as before. No names remove the
-/// stored ones. False when the file takes no data, and when the names can't be those of the data.
+/// Names for the axes of data that are already stored. `names` may come in any order: "V" goes to the rows,
+/// "U" to the columns and the others to the further axes, so that the data read as before. Empty when these
+/// can't be their names.
+std::vector<std::wstring> arrangeLayout(const container::ZelResourceNode& resource,
+                                        std::span<const std::wstring> names);
+/// Stores the names so arranged. No names remove the stored ones. False when the data can't have them, and
+/// when the file takes nothing.
 bool writeLayout(container::ZelResourceNode& resource, std::span<const std::wstring> names);
 
 } // namespace zel::nodes

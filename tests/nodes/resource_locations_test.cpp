@@ -258,7 +258,7 @@ TEST(ResourceLocations, ResourcesTakeTheirLayoutAndColors)
     EXPECT_TRUE(store(lookup, names, EditState::File));
     Locations stored;
     EXPECT_TRUE(lookup.getChild("org.zelmd.MetaData")->readStringListDataset("Dimensions", stored));
-    EXPECT_EQ(stored, (Locations{"U", "V", "C"}));
+    EXPECT_EQ(stored, (Locations{"V", "U", "C"})) << "older files read the data by these";
 }
 
 TEST(ResourceLocations, NothingIsStoredInAReadOnlyFile)
