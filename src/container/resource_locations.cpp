@@ -68,15 +68,18 @@ std::vector<std::string> readResourceLocations(const ZelAbstractLookupOperatorNo
     return locations;
 }
 
-std::vector<ZelResourceCollectionNode*> listResourceScopes(const ZelBaseNode& node)
+const ResourceScopes& listResourceScopes(const ZelBaseNode& node)
 {
-    std::vector<ZelResourceCollectionNode*> collections;
-    if (node.findAncestor<ZelMelidusEditNode>())
-        collections.push_back(findResourceScopeCollection(node, EditState::InProgress));
-    collections.push_back(findResourceScopeCollection(node, EditState::Material));
-    collections.push_back(findResourceScopeCollection(node, EditState::File));
-    std::erase(collections, nullptr);
-    return collections;
+    // A look-up asks again for each of its thousands of locations.
+    return node.remember<ResourceScopes>([&] {
+        ResourceScopes scopes;
+        if (node.findAncestor<ZelMelidusEditNode>())
+            scopes.collections.push_back(findResourceScopeCollection(node, EditState::InProgress));
+        scopes.collections.push_back(findResourceScopeCollection(node, EditState::Material));
+        scopes.collections.push_back(findResourceScopeCollection(node, EditState::File));
+        std::erase(scopes.collections, nullptr);
+        return scopes;
+    });
 }
 
 std::vector<ZelResourceNode*> resolveResourceLocations(const ZelAbstractLookupOperatorNode& lookup)

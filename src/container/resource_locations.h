@@ -30,8 +30,12 @@ ZelResourceNode* findResourceNode(ZelResourceNode* start, std::string_view path)
 /// The paths of the resources that a look-up stands for, each below the collection of a scope.
 std::vector<std::string> readResourceLocations(const ZelAbstractLookupOperatorNode& lookup);
 
-/// The collections in which the locations that `node` holds are looked up, the first ones first.
-std::vector<ZelResourceCollectionNode*> listResourceScopes(const ZelBaseNode& node);
+/// Where the locations that a node holds are looked up, in this order.
+struct ResourceScopes
+{
+    std::vector<ZelResourceCollectionNode*> collections;
+};
+const ResourceScopes& listResourceScopes(const ZelBaseNode& node);
 
 /// The resource at a location that `node` holds, in the first scope that has one of that class there; null
 /// for an empty location.
@@ -39,7 +43,7 @@ template <class Node = ZelResourceNode>
 Node* resolveResourceLocation(const ZelBaseNode& node, std::string_view location)
 {
     if (!location.empty())
-        for (ZelResourceCollectionNode* resources : listResourceScopes(node))
+        for (ZelResourceCollectionNode* resources : listResourceScopes(node).collections)
             if (auto* found = dynamic_cast<Node*>(findResourceNode(resources, location)))
                 return found;
     return nullptr;

@@ -93,19 +93,23 @@ size_t getNumChunks(const ZelChunkLookupOperatorNode& lookup, int32_t channel)
     return chunks == rows.end() ? 0 : chunks->second.size();
 }
 
+const ChunkSource* findChunkSource(const ZelChunkLookupOperatorNode& lookup, int32_t channel, int32_t chunk)
+{
+    const ChunkTable& table = tableOf(lookup);
+    const auto rows = table.rows.find(channel);
+    // A negative number is beyond every count.
+    if (!table.isComplete || rows == table.rows.end() || static_cast<size_t>(channel) >= table.rows.size() ||
+        static_cast<size_t>(chunk) >= rows->second.size())
+        return nullptr;
+    const auto row = rows->second.find(chunk);
+    return row == rows->second.end() ? nullptr : &table.sources[row->second];
+}
+
 container::ZelResourceNode* getChunkResource(const ZelChunkLookupOperatorNode& lookup, int32_t channel,
                                              int32_t chunk)
 {
-    // A negative number is beyond every count.
-    if (static_cast<size_t>(channel) >= getNumChannels(lookup) ||
-        static_cast<size_t>(chunk) >= getNumChunks(lookup, channel))
-        return nullptr;
-    const ChunkTable& table = tableOf(lookup);
-    const auto& rows = table.rows.at(channel);
-    const auto row = rows.find(chunk);
-    if (!table.isComplete || row == rows.end())
-        return nullptr;
-    return resolveResourceLocation(lookup, table.sources[row->second].location);
+    const ChunkSource* source = findChunkSource(lookup, channel, chunk);
+    return source ? resolveResourceLocation(lookup, source->location) : nullptr;
 }
 
 container::ZelResourceNode* getFirstResource(const ZelChunkLookupOperatorNode& lookup)

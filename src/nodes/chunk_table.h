@@ -24,7 +24,8 @@ const std::vector<ChunkSource>& getChunkSources(const ZelChunkLookupOperatorNode
 
 size_t getNumChannels(const ZelChunkLookupOperatorNode& lookup);
 size_t getNumChunks(const ZelChunkLookupOperatorNode& lookup, int32_t channel);
-/// Null for what isn't below these counts, even if the table has it.
+/// The first source of the chunk. Null for what isn't below these counts, even if the table has it.
+const ChunkSource* findChunkSource(const ZelChunkLookupOperatorNode& lookup, int32_t channel, int32_t chunk);
 container::ZelResourceNode* getChunkResource(const ZelChunkLookupOperatorNode& lookup, int32_t channel,
                                              int32_t chunk);
 /// Stands for all of them where sizes and colours are asked for.

@@ -70,11 +70,11 @@ private:
     void addChunks(const ZelBaseNode& node)
     {
         for (auto* lookup : container::collectDescendants<ZelChunkLookupOperatorNode>(node))
-            for (const auto& [channel, chunk, location] : getChunkSources(*lookup))
-                if (auto* resource = resolveResourceLocation(*lookup, location)) {
+            for (const ChunkSource& source : getChunkSources(*lookup))
+                if (auto* resource = resolveResourceLocation(*lookup, source.location)) {
                     auto& selections = add(resource);
-                    if (getChunkResource(*lookup, channel, chunk) == resource)
-                        selections.push_back({lookup, getSelectorText(channel, chunk)});
+                    if (findChunkSource(*lookup, source.channel, source.chunk) == &source)
+                        selections.push_back({lookup, getSelectorText(source.channel, source.chunk)});
                 }
     }
 };
