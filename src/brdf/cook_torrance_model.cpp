@@ -17,7 +17,7 @@ float evaluateBeckmannLobe(const DirectionPair& pair, float m)
     if (pair.cosView < kGrazingCosine || pair.cosHalf < kGrazingCosine || m2 <= 1e-18f)
         return 0.0f;
     const float cos2 = pair.cosHalf * pair.cosHalf;
-    const float facets = std::exp(-squaredHalfSlope(pair) / m2) / (m2 * cos2 * cos2);
+    const float facets = std::exp(-squaredHalfSine(pair) / (m2 * cos2)) / (m2 * cos2 * cos2);
     const float visible = std::min(1.0f, 2.0f * pair.cosHalf * std::min(pair.cosLight, pair.cosView) /
                                              std::max(0.0f, pair.cosViewHalf));
     // Pi in place of the usual 4: stored parameters were fitted against it.

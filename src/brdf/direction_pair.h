@@ -56,12 +56,12 @@ inline DirectionPair makeDirectionPair(const Vector3& normal, float rotation, co
                                      : TangentCoordinates{}};
 }
 
-/// tan^2 of the angle between normal and half vector. It comes from the part of the half vector across the
+/// sin^2 of the angle between normal and half vector. It comes from the part of the half vector across the
 /// normal, since 1 - cos^2 loses the small angles that decide narrow lobes.
-inline float squaredHalfSlope(const DirectionPair& pair)
+inline float squaredHalfSine(const DirectionPair& pair)
 {
     const Vector3 across = pair.half - pair.cosHalf * pair.normal;
-    return dotVector3(across, across) / (pair.cosHalf * pair.cosHalf);
+    return dotVector3(across, across);
 }
 
 } // namespace zel::brdf

@@ -27,8 +27,9 @@ inline SymmetricMatrix2 wardCovarianceMatrix(const float* lobe)
 {
     const float x = kRoughnessRanges[0].limit(lobe[0]);
     const float y = kRoughnessRanges[0].limit(lobe[2]);
-    const auto [low, high] = std::minmax({x * x, y * y});
-    const float limit = high > 10.0f * low ? 0.0f : std::abs(x - y) * std::min(x, y);
+    const float low = std::min(x, y);
+    const float high = std::max(x, y);
+    const float limit = high * high > 10.0f * low * low ? 0.0f : (high - low) * low;
     return {x * x, std::clamp(lobe[1], -limit, limit), y * y};
 }
 

@@ -20,7 +20,7 @@ struct IsotropicWardSlope
     static float area(const float* lobe) { return lobe[0] * lobe[0]; }
     static float steepness(const DirectionPair& pair, const float* lobe)
     {
-        return squaredHalfSlope(pair) / area(lobe);
+        return squaredHalfSine(pair) / (area(lobe) * pair.cosHalf * pair.cosHalf);
     }
 };
 
@@ -47,9 +47,10 @@ struct CovarianceWardSlope
     static float steepness(const DirectionPair& pair, const float* lobe)
     {
         const SymmetricMatrix2 m = wardCovarianceMatrix(lobe);
-        const float x = pair.tangent.halfX / pair.cosHalf;
-        const float y = pair.tangent.halfY / pair.cosHalf;
-        return (m.yy * x * x - 2.0f * m.xy * x * y + m.xx * y * y) / m.determinant();
+        const float x = pair.tangent.halfX;
+        const float y = pair.tangent.halfY;
+        return (m.yy * x * x - 2.0f * m.xy * x * y + m.xx * y * y) /
+               (m.determinant() * pair.cosHalf * pair.cosHalf);
     }
 };
 

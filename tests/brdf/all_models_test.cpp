@@ -124,7 +124,7 @@ TEST(AllModels, LightFromBelowReflectsNothing)
 
 TEST(AllModels, TexelsMayHoldAnything)
 {
-    // The sanitizers see any look-up or cast that such a number reaches.
+    // Such a number would lead a look-up far outside its table, which no program survives.
     for (const auto& [name, model] : allModels())
         for (float value : {kNan, kInfinity, -kInfinity, 1e30f, -1.0f}) {
             evaluateUniform(*model, value, direction(30), direction(50, 100));

@@ -64,6 +64,10 @@ TEST(PhongModel, EveryVariantReflectsWhatItsFormulaSays)
             << kind.name();
         EXPECT_NEAR(evaluate(*model, direction(60), direction(0), 0, 1, lobe), oblique * scale, 1e-6)
             << kind.name();
+        EXPECT_NEAR(dynamic_cast<const PhongBasedBrdfModel&>(*model).evaluatePhongLobe(
+                        model->makeDirectionPair(direction(0), 0, direction(60), direction(0)), lobe),
+                    oblique * scale, 1e-6)
+            << kind.name();
         // Half vector or mirrored light on the far side.
         EXPECT_EQ(evaluate(*model, direction(89), direction(170), 0, 1, lobe), 0.0f) << kind.name();
     }
