@@ -71,10 +71,7 @@ ZelRepresentationNode* ZelMaterialNode::getPreferredRepresentation() const
     for (const size_t index : getPreferredRepresentationIndices()) {
         auto* representation =
             getRepresentations()->getChild<ZelRepresentationNode>(base::toDecimalString(uint64_t{index}));
-        if (!representation)
-            continue;
-        const Version version = representation->getVersion();
-        if (version >= kLowestRepresentationVersion && version <= sdkRepresentationVersion)
+        if (representation && isSupportedRepresentationVersion(representation->getVersion()))
             return representation;
     }
     return nullptr;

@@ -18,5 +18,9 @@ struct Version
 /// What the library reads and writes in full: representations from the first of these versions to the second.
 inline constexpr Version kLowestRepresentationVersion{0, 1, 0};
 inline constexpr Version sdkRepresentationVersion{1, 9, 0};
+constexpr bool isSupportedRepresentationVersion(const Version& version)
+{
+    return kLowestRepresentationVersion <= version && version <= sdkRepresentationVersion;
+}
 
 } // namespace zel::container

@@ -2,6 +2,8 @@
 
 #include "base/random_engines.h"
 #include "container/node_registry.h"
+#include "decode/cpu/decoder_registry.h"
+#include "decode/texture/decoder_registry.h"
 
 namespace zel::interface {
 
@@ -13,7 +15,10 @@ namespace zel::interface {
     // before the host made its first static object.
     H5open();
 
-    container::createRegisteredNode({}); // asks the registry, and so fills it
+    // To ask a registry fills it.
+    container::createRegisteredNode({});
+    decode::createCPUDecoderByKey({});
+    decode::createTextureDecoderByKey({});
     base::sampleSourceEngine();
     base::apertureEngine();
     return true;

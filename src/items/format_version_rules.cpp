@@ -281,4 +281,16 @@ Version computeMinimumRepresentationVersion(const ZelRepresentationNode& node)
     return NodeVersions().of(node);
 }
 
+Version getEffectiveRepresentationVersion(const ZelRepresentationNode& node)
+{
+    const Version stored = node.getVersion();
+    return stored < container::kLowestRepresentationVersion ? computeMinimumRepresentationVersion(node)
+                                                            : stored;
+}
+
+bool isRepresentationVersionSupported(const ZelRepresentationNode& node)
+{
+    return container::isSupportedRepresentationVersion(getEffectiveRepresentationVersion(node));
+}
+
 } // namespace zel::items

@@ -32,5 +32,9 @@ container::Version clearCoatMinimumVersion(base::TransmissionModelType type,
 
 /// The lowest format version that can hold the representation; unset when nothing below it decides.
 container::Version computeMinimumRepresentationVersion(const container::ZelRepresentationNode& node);
+/// The stored version, or the lowest possible one where none is stored.
+container::Version getEffectiveRepresentationVersion(const container::ZelRepresentationNode& node);
+/// Whether the library reads the representation in full.
+bool isRepresentationVersionSupported(const container::ZelRepresentationNode& node);
 
 } // namespace zel::items

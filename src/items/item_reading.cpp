@@ -45,9 +45,7 @@ class ItemReader
 public:
     void read(ZelRepresentationItem& item, const ZelRepresentationNode& node)
     {
-        item.version = node.getVersion();
-        if (item.version < container::kLowestRepresentationVersion)
-            item.version = computeMinimumRepresentationVersion(node);
+        item.version = getEffectiveRepresentationVersion(node);
         if (hasOwnClass(node))
             item.representationClass = nodes::getRepresentationClass(node, true);
         item.kind = nodes::getNodeKind(node);

@@ -19,8 +19,7 @@ ZelRepresentationItem::ZelRepresentationItem(const ZelRepresentationItem& other,
 
 bool ZelRepresentationItem::isVersionSupported() const
 {
-    return kind != RepresentationKind::Other && container::kLowestRepresentationVersion <= version &&
-           version <= container::sdkRepresentationVersion;
+    return kind != RepresentationKind::Other && container::isSupportedRepresentationVersion(version);
 }
 
 ZelRepresentationItem* ZelRepresentationItem::appendChild(std::unique_ptr<ZelRepresentationItem> child)

@@ -109,6 +109,34 @@ TEST(NodeVersionRules, WhatAnUnversionedRepresentationUsesDecidesItsVersion)
     }
 }
 
+TEST(NodeVersionRules, AStoredVersionDecidesWhatIsSupported)
+{
+    const struct
+    {
+        std::vector<int32_t> stored;
+        const char* typeKey;
+        Version effective;
+        bool isSupported;
+    } cases[] = {
+        {{1, 9, 0}, "SparseRepresentation", {1, 9, 0}, true},
+        {{1, 9, 1}, "SparseRepresentation", {1, 9, 1}, false},
+        {{0, 1, 0}, "SparseRepresentation", {0, 1, 0}, true},
+        {{0, 0, 5}, "SparseRepresentation", {1, 0, 0}, true},
+        {{}, "SparseRepresentation", {1, 0, 0}, true},
+    };
+    for (const auto& c : cases) {
+        ZelFileBuilder builder;
+        const auto node = builder.group("it", c.typeKey);
+        if (!c.stored.empty())
+            node.set("Version", c.stored);
+        OpenedFile file(builder);
+        const auto& representation = file.get<ZelRepresentationNode>("it");
+        const std::string name = testing::PrintToString(c.stored);
+        EXPECT_EQ(getEffectiveRepresentationVersion(representation), c.effective) << name;
+        EXPECT_EQ(isRepresentationVersionSupported(representation), c.isSupported) << name;
+    }
+}
+
 TEST(NodeVersionRules, LayersInOtherMaterialsAreAskedOnceAndEndWhenTheyNameThemselves)
 {
     // Each layered node names the next one twice: 2^60 paths lead to the last.
