@@ -26,11 +26,12 @@ using TexturePointer = std::shared_ptr<const base::Texture<float>>;
 /// What a texture is wanted as. Whatever is left out stays as it is stored.
 struct TextureRequest
 {
-    base::TextureOrigin origin;
+    base::TextureOrigin origin = {};
     size_t level = 0;
-    std::optional<base::ImageExtents> extents; ///< resampled to these; a single channel serves any number
-    std::optional<SizeMM> sizeMM;              ///< a larger size repeats the texture, a smaller one crops it
-    color::ColorSpecPointer colorSpec;
+    std::optional<base::ImageExtents> extents =
+        {};                            ///< resampled to these; a single channel serves any number
+    std::optional<SizeMM> sizeMM = {}; ///< a larger size repeats the texture, a smaller one crops it
+    color::ColorSpecPointer colorSpec = {};
 };
 
 /// Where a texture is sampled: fractions of its width and height, with period 1, and of its slices.

@@ -125,7 +125,9 @@ GroupBuilder GroupBuilder::group(std::string_view path, std::string_view typeKey
                     : H5Gcreate2(id_, name.c_str(), H5P_DEFAULT, creation, H5P_DEFAULT)));
     if (name.size() < names.size())
         return child.group(names.substr(name.size() + 1), typeKey);
-    return typeKey.empty() ? child : child.attribute("zel.type", expandTypeKey(typeKey));
+    if (!typeKey.empty() && H5Aexists(child.id(), "zel.type") <= 0)
+        child.attribute("zel.type", expandTypeKey(typeKey));
+    return child;
 }
 
 // Small values lie in the dataset's header; from 30 KiB on they are one compressed chunk.

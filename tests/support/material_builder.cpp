@@ -1,0 +1,79 @@
+#include "support/material_builder.h"
+
+#include <stdexcept>
+
+namespace zel::test {
+
+MaterialBuilder::MaterialBuilder(const ZelFileBuilder& file, std::string_view name)
+    : file_(file), material_(file.group("@Materials", "Collection<Material>").group(name, "Material"))
+{
+}
+
+GroupBuilder MaterialBuilder::addRepresentation(std::string_view typeKey,
+                                                std::string_view representationClass,
+                                                std::initializer_list<int32_t> version)
+{
+    const GroupBuilder representation = material_.group("@Representations", "Enumeration<Representation>")
+                                            .group(std::to_string(numRepresentations_++), typeKey);
+    representation.set("Version", version).set("RepresentationClass", representationClass);
+    return representation;
+}
+
+MaterialBuilder::Svbrdf MaterialBuilder::addSvbrdf()
+{
+    const GroupBuilder representation = addRepresentation("Svbrdf", "SVBRDF");
+    const GroupBuilder models = representation.group("@Operands", "Enumeration<Representation>");
+    const GroupBuilder diffuse = models.group("0", "LambertDiffuseModel");
+    const GroupBuilder specular = models.group("1", "GGXSpecularModel");
+    specular.set("Fresnel", true).set("FresnelVariant", "Schlick1994Normalized").set("NumLobes", 1);
+    return {representation, diffuse, specular};
+}
+
+void MaterialBuilder::set(const GroupBuilder& model, const std::string& parameter, const TestTexture& texture)
+{
+    const std::string location = parameter + std::to_string(numResources_++);
+    model.group("@Resources", "Collection<ResourceOperator>")
+        .group(parameter, "ResourceLookupOperator")
+        .list("ResourceLocations", {location});
+
+    const hsize_t numTexels = texture.width * texture.height;
+    const bool isTexture = texture.sizeMM > 0 || numTexels > 1;
+    const GroupBuilder resource =
+        material_.group("@Resources", "ResourceCollection").group(location, isTexture ? "Image" : "Uniform");
+    if (isTexture)
+        resource.set("Data", texture.values,
+                     {texture.height, texture.width, texture.values.size() / numTexels});
+    else
+        resource.set("Data", texture.values);
+    if (texture.sizeMM > 0)
+        resource.set("WidthMM", texture.sizeMM).set("HeightMM", texture.sizeMM);
+    if (!texture.origin.empty())
+        resource.set("TextureOrigin", texture.origin);
+    if (!texture.colorSpec.empty()) {
+        addColorSpec(texture.colorSpec);
+        resource.link("ColorSpec", "$(COLORSPECS)/" + std::string(texture.colorSpec));
+    }
+}
+
+void MaterialBuilder::addColorSpec(std::string_view name)
+{
+    constexpr float kThird = 1.0f / 3.0f;
+    const GroupBuilder colors = file_.group("@ColorSpecs", "Collection<ColorSpec>")
+                                    .group(name, "ColorSpec")
+                                    .group("@Chromaticities", "Regular");
+    if (H5Lexists(colors.id(), "WhitePoint", H5P_DEFAULT) > 0)
+        return; // another texture has it
+    colors.set("WhitePoint", {kThird, kThird});
+    if (name == "sRGB,E")
+        colors.set("RedPrimary", {0.64f, 0.33f})
+            .set("GreenPrimary", {0.3f, 0.6f})
+            .set("BluePrimary", {0.15f, 0.06f});
+    else if (name == "XYZ,E")
+        colors.set("RedPrimary", {1.0f, 0.0f})
+            .set("GreenPrimary", {0.0f, 1.0f})
+            .set("BluePrimary", {0.0f, 0.0f});
+    else
+        throw std::invalid_argument("no such colour specification for tests: " + std::string(name));
+}
+
+} // namespace zel::test
