@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "base/logging.h"
+#include "brdf/layers/coating_layer.h"
 #include "color/spectrum_nodes.h"
 #include "container/material_node.h"
 #include "decode/svbrdf/brdf_model_info_reading.h"
@@ -127,6 +128,26 @@ void Svbrdf::loadResource(RepresentationParameter parameter, const ZelResourceIt
     } else {
         parameters[parameter] = item.getResource();
     }
+}
+
+void Svbrdf::loadCoatingLayer(const brdf::CoatingLayer& layer, base::ProgressListener* listener)
+{
+    using P = RepresentationParameter;
+    constexpr auto kNull = brdf::MissingCoatTexture::Null;
+    const auto store = [&](std::initializer_list<P> places, const ResourcePointer& resource,
+                           double progress) {
+        for (const P place : places)
+            coatParameters[place] = resource;
+        if (listener)
+            listener->progress(progress);
+    };
+    store({P::TransmissionNormal, P::SpecularNormal}, layer.getNormalTexture(kNull), 0.2);
+    store({P::TransmissionIor, P::SpecularIor}, layer.getIorTexture(kNull), 0.4);
+    store({P::SpecularLobes}, layer.getSpecularLobeTexture(kNull), 0.6);
+    store({P::TransmissionColor}, layer.getTransmissionColorTexture(kNull), 0.8);
+    store({P::InternalReflectionAmount},
+          layer.getInternalReflectionAmountTexture(brdf::MissingCoatTexture::Default), 1.0);
+    setClearcoatFilter(layer.spec());
 }
 
 void Svbrdf::setTargetColorSpec(const color::ColorSpecPointer& target, bool adapt)

@@ -1,0 +1,338 @@
+#include "brdf/layers/coating_layer.h"
+
+#include <algorithm>
+#include <array>
+
+#include "items/layers.h"
+#include "items/model_words.h"
+
+namespace zel::brdf {
+
+using base::FresnelVariant;
+using base::SpecularModelType;
+using base::TextureChannel;
+using base::TransmissionModelType;
+using base::TransmissionModelVariant;
+using items::LayerRole;
+using items::RepresentationKind;
+using items::ResourceCopies;
+using items::ResourcePointer;
+using items::ZelRepresentationItem;
+using items::ZelResourceItem;
+using P = items::RepresentationParameter;
+
+namespace {
+
+constexpr container::Version kUnset{-1, -1, -1};
+constexpr container::Version kCoatVersion{1, 8, 0};
+
+ResourcePointer makeFlatNormalResource()
+{
+    return items::makeConstantResource(std::array{0.0f, 0.0f, 1.0f}, TextureChannel::Normal);
+}
+
+ResourcePointer makeConstantValueResource(float value, TextureChannel channel)
+{
+    return items::makeConstantResource({&value, 1}, channel);
+}
+
+ResourcePointer makeOnesResource(const color::ColorSpecPointer& spec)
+{
+    auto resource =
+        items::makeConstantResource(std::vector<float>(spec->getNumChannels(), 1.0f), TextureChannel::Color);
+    resource->setColorSpec(spec);
+    return resource;
+}
+
+std::shared_ptr<ZelRepresentationItem> makeLayerItem(const container::Version& version)
+{
+    auto layer = std::make_shared<ZelRepresentationItem>(RepresentationKind::AdditionOperator, version);
+    layer->representationClass = items::RepresentationClass::Svbsdf;
+    return layer;
+}
+
+ZelRepresentationItem* appendModel(ZelRepresentationItem& layer, RepresentationKind kind)
+{
+    return layer.appendChild(std::make_unique<ZelRepresentationItem>(kind, kUnset));
+}
+
+void setResource(ZelRepresentationItem& model, P parameter, const ResourcePointer& resource)
+{
+    if (resource)
+        model.setKeyedChild(parameter, std::make_unique<ZelResourceItem>(resource));
+}
+
+template <class Word>
+void setWord(ZelRepresentationItem& item, const char* key, Word word)
+{
+    item.parameters.insert_or_assign(key, word.orEmptyWideString());
+}
+
+} // namespace
+
+CoatingLayer::CoatingLayer() : colorSpec_(color::defaultSrgbColorSpec()) {}
+
+void CoatingLayer::reset()
+{
+    item_ = nullptr;
+    spec_ = {};
+    textureCache_.clear();
+}
+
+bool CoatingLayer::load(const std::shared_ptr<ZelRepresentationItem>& item,
+                        const color::ColorSpecPointer& colorSpec)
+{
+    reset();
+    const bool isLayer = item && item->kind == RepresentationKind::AdditionOperator;
+    const bool isFilter = item && item->kind == RepresentationKind::ClearCoatFilter;
+    if (isLayer || isFilter)
+        colorSpec_ = colorSpec;
+    return (isLayer && loadLayer(item)) || (isFilter && loadFilter(*item));
+}
+
+bool CoatingLayer::loadLayer(const std::shared_ptr<ZelRepresentationItem>& layer)
+{
+    ZelRepresentationItem* specular = layer->findChildOfKind(RepresentationKind::SpecularModel);
+    ZelRepresentationItem* transmission = layer->findChildOfKind(RepresentationKind::TransmissionModel);
+    if (layer->children().size() != 2 || !specular || !transmission)
+        return false;
+    spec_ = {getTransmissionModelType(transmission, LayerRole::Whole),
+             getTransmissionModelVariant(transmission, LayerRole::Whole),
+             getSpecularModelType(specular, LayerRole::Whole),
+             getSpecularModelVariant(specular, LayerRole::Whole),
+             getSpecularFresnelVariant(specular, LayerRole::Whole)};
+    const FresnelVariant transmitted = getTransmissionFresnelVariant(transmission, LayerRole::Whole);
+    if (!isSupportedCoatingSpec(spec_) ||
+        !(transmitted.empty() || transmitted == FresnelVariant::SimpleFresnel))
+        return false;
+    item_ = layer;
+    return true;
+}
+
+bool CoatingLayer::loadFilter(const ZelRepresentationItem& filter)
+{
+    spec_ = {TransmissionModelType(getStringParameterOr(filter, "TransmissionModel")),
+             TransmissionModelVariant(getStringParameterOr(filter, "TransmissionVariant")),
+             {},
+             {},
+             FresnelVariant::SimpleFresnel};
+    if (!isSupportedCoatingSpec(spec_))
+        return false;
+
+    item_ = makeLayerItem({1, 1, 0});
+    ZelRepresentationItem* transmission = appendModel(*item_, RepresentationKind::TransmissionModel);
+    ZelRepresentationItem* specular = appendModel(*item_, RepresentationKind::SpecularModel);
+    if (const ZelResourceItem* normal = filter.getKeyedChild(P::ClearCoatNormal)) {
+        const ResourcePointer resource = normal->getResource();
+        setResource(*transmission, P::TransmissionNormal, resource);
+        setResource(*specular, P::SpecularNormal, resource);
+    }
+    if (const ZelResourceItem* ior = filter.getKeyedChild(P::ClearCoatIor))
+        transmission->setKeyedChild(P::TransmissionIor,
+                                    std::make_unique<ZelResourceItem>(*ior, ResourceCopies::Shared));
+    setResource(*specular, P::SpecularLobes, makeConstantValueResource(0.0f, TextureChannel::Lobe));
+    writeTransmissionModelSpec(*transmission);
+    writeReflectionModelSpec(*specular);
+    getHighestVersion(*item_);
+    return true;
+}
+
+void CoatingLayer::setUp(const CoatingSpec& spec, const CoatResources& resources,
+                         const color::ColorSpecPointer& colorSpec)
+{
+    reset();
+    colorSpec_ = colorSpec;
+    spec_ = spec;
+    item_ = makeLayerItem(kUnset);
+    ZelRepresentationItem* specular = appendModel(*item_, RepresentationKind::SpecularModel);
+    ZelRepresentationItem* transmission = appendModel(*item_, RepresentationKind::TransmissionModel);
+
+    // A parameter whose default is null isn't one of this coat.
+    const auto set = [](ZelRepresentationItem* model, P parameter, const ResourcePointer& given,
+                        const ResourcePointer& otherwise) {
+        if (otherwise)
+            setResource(*model, parameter, given ? given : otherwise);
+    };
+    constexpr auto kDefault = MissingCoatTexture::Default;
+    const ResourcePointer flat = makeFlatNormalResource();
+    set(transmission, P::TransmissionNormal, resources.normal, flat);
+    set(specular, P::SpecularNormal, resources.normal, flat);
+    const ResourcePointer matched = getIorTexture(kDefault);
+    set(transmission, P::TransmissionIor, resources.ior, matched);
+    set(specular, P::SpecularIor, resources.ior, matched);
+    const ResourcePointer smooth = makeConstantValueResource(0.0f, TextureChannel::Lobe);
+    set(transmission, P::TransmissionLobes, resources.coatLobe,
+        spec.transmissionModel == TransmissionModelType::GGX ? smooth : nullptr);
+    set(specular, P::SpecularLobes, resources.specularLobe,
+        spec.reflectionModel == SpecularModelType::GGX ? smooth : nullptr);
+    set(transmission, P::TransmissionColor, resources.transmissionColor,
+        getTransmissionColorTexture(kDefault));
+    set(transmission, P::InternalReflectionAmount, resources.internalReflection,
+        getInternalReflectionAmountTexture(kDefault));
+
+    writeTransmissionModelSpec(*transmission);
+    writeReflectionModelSpec(*specular);
+    getHighestVersion(*item_);
+}
+
+void CoatingLayer::configureTextureCache(TextureCacheSettings settings)
+{
+    if (settings.origin && settings.origin->empty())
+        settings.origin = base::TextureOrigin::BottomLeft;
+    if (item_ && settings.pixelSize && settings.pixelSize->width * uint64_t{settings.pixelSize->height} == 0)
+        settings.pixelSize = item_->getPixelSize();
+    if (item_ && settings.sizeMM && settings.sizeMM->width * settings.sizeMM->height == 0)
+        settings.sizeMM = item_->getSizeMM();
+    textureCache_.setSettings(settings);
+}
+
+ResourcePointer CoatingLayer::findTexture(P inTransmission, std::optional<P> inSpecular) const
+{
+    if (!item_)
+        return nullptr;
+    const auto* transmission = item_->findChildOfKind(RepresentationKind::TransmissionModel);
+    const auto* specular = item_->findChildOfKind(RepresentationKind::SpecularModel);
+    const ZelResourceItem* found = transmission ? transmission->getKeyedChild(inTransmission) : nullptr;
+    if (!found && specular && inSpecular)
+        found = specular->getKeyedChild(*inSpecular);
+    return textureCache_.getTexture(found);
+}
+
+ResourcePointer CoatingLayer::getNormalTexture(MissingCoatTexture missing) const
+{
+    const ResourcePointer found = findTexture(P::TransmissionNormal, P::SpecularNormal);
+    return found || missing == MissingCoatTexture::Null ? found : makeFlatNormalResource();
+}
+
+ResourcePointer CoatingLayer::getCoatLobeTexture() const
+{
+    if (spec_.transmissionModel != TransmissionModelType::GGX)
+        return nullptr;
+    const ResourcePointer found = findTexture(P::TransmissionLobes, {});
+    return found ? found : makeConstantValueResource(0.0f, TextureChannel::Lobe);
+}
+
+ResourcePointer CoatingLayer::getSpecularLobeTexture(MissingCoatTexture missing) const
+{
+    if (spec_.reflectionModel != SpecularModelType::GGX || !item_)
+        return nullptr;
+    const auto* specular = item_->findChildOfKind(RepresentationKind::SpecularModel);
+    const ResourcePointer found = textureCache_.getTexture(specular->getKeyedChild(P::SpecularLobes));
+    return found || missing == MissingCoatTexture::Null
+               ? found
+               : makeConstantValueResource(0.0f, TextureChannel::Lobe);
+}
+
+ResourcePointer CoatingLayer::getIorTexture(MissingCoatTexture missing) const
+{
+    const ResourcePointer found = findTexture(P::TransmissionIor, P::SpecularIor);
+    return found || missing == MissingCoatTexture::Null
+               ? found
+               : makeConstantValueResource(1.0f, TextureChannel::SpecularAmount);
+}
+
+ResourcePointer CoatingLayer::getTransmissionColorTexture(MissingCoatTexture missing) const
+{
+    if (spec_.reflectionModel.empty() || spec_.transmissionVariant == TransmissionModelVariant::DSPBR2020x)
+        return nullptr;
+    const ResourcePointer found = findTexture(P::TransmissionColor, {});
+    const color::ColorSpecPointer& target = textureCache_.settings().colorSpec;
+    return found || missing == MissingCoatTexture::Null ? found
+                                                        : makeOnesResource(target ? target : colorSpec_);
+}
+
+ResourcePointer CoatingLayer::getInternalReflectionAmountTexture(MissingCoatTexture missing) const
+{
+    if (spec_.reflectionModel.empty() || spec_.transmissionVariant == TransmissionModelVariant::DSPBR2020x ||
+        spec_.transmissionModel == TransmissionModelType::GGX)
+        return nullptr;
+    const ResourcePointer found = findTexture(P::InternalReflectionAmount, {});
+    return found || missing == MissingCoatTexture::Null ? found : makeConstantValueResource(0.0f, {});
+}
+
+CoatTextureSet CoatingLayer::getTextures() const
+{
+    constexpr auto kDefault = MissingCoatTexture::Default;
+    return {getNormalTexture(kDefault), getIorTexture(kDefault), getTransmissionColorTexture(kDefault),
+            getSpecularLobeTexture(kDefault)};
+}
+
+float CoatingLayer::getIor() const
+{
+    return getIorTexture(MissingCoatTexture::Default)->meanValue();
+}
+
+bool CoatingLayer::hasNormalMap() const
+{
+    const ResourcePointer normal = getNormalTexture(MissingCoatTexture::Null);
+    const items::TexturePointer texture = normal ? normal->loadTexture({}) : nullptr;
+    if (!texture || texture->channels() < 3)
+        return false;
+    for (const float* texel = texture->data(); texel != texture->dataEnd(); texel += texture->channels())
+        if (texel[0] != 0.0f || texel[1] != 0.0f || texel[2] != 1.0f)
+            return true;
+    return false;
+}
+
+Vector3 CoatingLayer::sampleCoatNormal(double u, double v) const
+{
+    std::array<float, 3> normal{0.0f, 0.0f, 1.0f};
+    getNormalTexture(MissingCoatTexture::Default)->sampleAt(normal, {u, v, 0}, {}, true);
+    return {normal[0], normal[1], normal[2]};
+}
+
+items::SizeMM CoatingLayer::getSizeMM() const
+{
+    const auto& target = textureCache_.settings().sizeMM;
+    return target ? *target : item_ ? item_->getSizeMM() : items::SizeMM{};
+}
+
+items::PixelSize CoatingLayer::getPixelSize() const
+{
+    const auto& target = textureCache_.settings().pixelSize;
+    return target ? *target : item_ ? item_->getPixelSize() : items::PixelSize{};
+}
+
+void CoatingLayer::writeReflectionModelSpec(ZelRepresentationItem& specular) const
+{
+    const ZelResourceItem* lobes = specular.getKeyedChild(P::SpecularLobes);
+    const ResourcePointer lobe = lobes ? lobes->resource() : nullptr;
+    setWord(specular, "Model", spec_.reflectionModel);
+    setWord(specular, "Variant", spec_.reflectionVariant);
+    specular.parameters["Fresnel"] = true;
+    setWord(specular, "FresnelVariant", spec_.fresnelVariant);
+    specular.parameters["Normalized"] = true;
+    specular.parameters["Anisotropic"] = lobe && lobe->getNumChannels() > 1;
+    specular.parameters["NumLobes"] = lobe ? static_cast<int32_t>(lobe->planes.size()) : 1;
+    specular.version = kCoatVersion;
+}
+
+void CoatingLayer::writeTransmissionModelSpec(ZelRepresentationItem& transmission) const
+{
+    setWord(transmission, "TransmissionModel", spec_.transmissionModel);
+    setWord(transmission, "TransmissionVariant", spec_.transmissionVariant);
+    setWord(transmission, "FresnelVariant", spec_.fresnelVariant);
+    if (spec_.transmissionModel == TransmissionModelType::GGX)
+        setWord<base::SpecularModelVariant>(transmission, "GeometryTerm",
+                                            base::SpecularModelVariant::Ross2005);
+    else
+        transmission.parameters.erase("GeometryTerm");
+    transmission.version = kCoatVersion;
+}
+
+void CoatingLayer::writeClearCoatFilterSpec(ZelRepresentationItem& filter) const
+{
+    setWord(filter, "TransmissionModel", spec_.transmissionModel);
+    setWord(filter, "TransmissionVariant", spec_.transmissionVariant);
+    const bool bendsNoLight = spec_.transmissionModel == TransmissionModelType::NonRefractiveDirac;
+    filter.version = bendsNoLight ? container::Version{1, 3, 0} : container::Version{1, 1, 0};
+}
+
+std::shared_ptr<const ClearCoatTransmissionModel> createLayerTransmissionModel(const CoatingLayer& layer)
+{
+    return layer.item() ? createClearCoatTransmissionModel(layer.spec().transmissionModel,
+                                                           layer.spec().transmissionVariant)
+                        : nullptr;
+}
+
+} // namespace zel::brdf
