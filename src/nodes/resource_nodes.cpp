@@ -1,7 +1,5 @@
 #include "nodes/resource_nodes.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "container/node_dispatch.h"
 
@@ -10,33 +8,17 @@ namespace {
 
 using Kind = ResourceKind;
 
-Kind kindOf(const container::ZelResourceNode&)
+template <class Node>
+constexpr Kind kindOf()
 {
-    return Kind::Collection;
-}
-Kind kindOf(const container::ZelResourceEnumerationNode&)
-{
-    return Kind::Enumeration;
-}
-Kind kindOf(const container::ZelDataNode&)
-{
-    return Kind::Data;
-}
-Kind kindOf(const container::ZelMipMapNode&)
-{
-    return Kind::MipMap;
-}
-Kind kindOf(const container::ZelUniformNode&)
-{
-    return Kind::Uniform;
-}
-Kind kindOf(const container::ZelTrichromaticColorNode&)
-{
-    return Kind::TrichromaticColor;
-}
-Kind kindOf(const container::ZelSpectrumNode&)
-{
-    return Kind::Spectrum;
+    using namespace container;
+    return std::is_base_of_v<ZelDataNode, Node>               ? Kind::Data
+           : std::is_same_v<Node, ZelMipMapNode>              ? Kind::MipMap
+           : std::is_same_v<Node, ZelUniformNode>             ? Kind::Uniform
+           : std::is_same_v<Node, ZelTrichromaticColorNode>   ? Kind::TrichromaticColor
+           : std::is_same_v<Node, ZelSpectrumNode>            ? Kind::Spectrum
+           : std::is_same_v<Node, ZelResourceEnumerationNode> ? Kind::Enumeration
+                                                              : Kind::Collection;
 }
 
 /// The dataset of a single value, colour or spectrum.
@@ -78,7 +60,7 @@ bool isHalfDataset(const ZelResourceNode& resource, const char* dataset)
 
 Kind getResourceKind(const ZelResourceNode& resource)
 {
-    return container::dispatch(resource, [](const auto& own) { return kindOf(own); });
+    return container::dispatch(resource, []<class Node>(const Node&) { return kindOf<Node>(); });
 }
 
 bool isTexture(const ZelResourceNode& resource)

@@ -48,20 +48,19 @@ bool fits(const Texture& texture, std::span<const uint64_t> furtherExtents)
 bool writeLevel(ZelDataNode& node, const Texture& texture, std::span<const uint64_t> furtherExtents,
                 Precision precision)
 {
-    // Rows, columns and the further axes by their place in the texture's memory, which begins with the
-    // slices.
-    Extents memory{texture.height(), texture.width()};
-    memory.insert(memory.end(), furtherExtents.begin(), furtherExtents.end());
-    const bool hasSlices = texture.depth() > 1;
-    if (hasSlices)
-        std::rotate(memory.begin(), memory.begin() + 2, memory.begin() + 3);
-    const auto placeInMemory = [&](size_t axis) { return !hasSlices || axis > 2 ? axis : (axis + 1) % 3; };
+    Extents extents{texture.height(), texture.width()};
+    extents.insert(extents.end(), furtherExtents.begin(), furtherExtents.end());
+    const size_t rank = extents.size();
+    Extents places(rank); // of the same axes in the texture's memory, where slices come before rows
+    std::iota(places.begin(), places.end(), 0);
+    if (texture.depth() > 1)
+        std::rotate(places.begin(), places.begin() + 1, places.begin() + 3);
 
-    const Extents positions = deriveAxisOrder(readLayout(node), memory.size());
-    Extents order(memory.size()), stored(memory.size());
-    for (size_t axis = 0; axis < memory.size(); ++axis) {
-        order[positions[axis]] = placeInMemory(axis);
-        stored[positions[axis]] = memory[placeInMemory(axis)];
+    const Extents positions = deriveAxisOrder(readLayout(node), rank);
+    Extents memory(rank), stored(rank), order(rank);
+    for (size_t axis = 0; axis < rank; ++axis) {
+        memory[places[axis]] = stored[positions[axis]] = extents[axis];
+        order[positions[axis]] = places[axis];
     }
     if (isSameInMemory(memory, order))
         return writeValues(node, texture, stored, precision);
