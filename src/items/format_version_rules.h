@@ -30,11 +30,24 @@ container::Version clearCoatMinimumVersion(base::TransmissionModelType type,
                                            base::TransmissionModelVariant variant,
                                            RepresentationClass representationClass);
 
-/// The lowest format version that can hold the representation; unset when nothing below it decides.
+container::Version sheenMinimumVersion(base::SheenModelType type, base::SheenModelVariant variant);
+container::Version volumetricMinimumVersion(base::PhaseFunctionType phaseFunction, bool refracts);
+container::Version tabulatedMinimumVersion(base::BtfParameterization parameterization);
+/// `representationClass` is that of the representation of which the operator is a part.
+container::Version operatorMinimumVersion(RepresentationKind kind, RepresentationClass representationClass);
+/// For transparency and displacement.
+inline constexpr container::Version kFilterVersion{1, 4, 0};
+/// `representationClass` is that of the base layer.
+container::Version spectralDataMinimumVersion(RepresentationClass representationClass);
+
+/// The lowest format version that can hold the representation with everything that it refers to.
 container::Version computeMinimumRepresentationVersion(const container::ZelRepresentationNode& node);
 /// The stored version, or the lowest possible one where none is stored.
 container::Version getEffectiveRepresentationVersion(const container::ZelRepresentationNode& node);
 /// Whether the library reads the representation in full.
 bool isRepresentationVersionSupported(const container::ZelRepresentationNode& node);
+
+/// The lowest format version that can hold the item with everything below it.
+container::Version computeMinimumItemVersion(ZelRepresentationItem& item);
 
 } // namespace zel::items

@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include "items/item_reading.h"
 #include "support/opened_file.h"
+#include "support/stored_representations.h"
 
 namespace zel::items {
 
@@ -12,104 +14,112 @@ namespace {
 
 using container::Version;
 using container::ZelRepresentationNode;
+using test::addParameter;
 using test::GroupBuilder;
 using test::OpenedFile;
 using test::ZelFileBuilder;
 
 /// A diffuse and a specular model side by side; the answer is the specular one.
-GroupBuilder addSvbrdf(const GroupBuilder& place, const std::string& specularTypeKey)
+GroupBuilder addModels(const GroupBuilder& place, const std::string& specularTypeKey)
 {
     const auto operands = place.group("@Operands", "Enumeration<Representation>");
     operands.group("0", "LambertDiffuseModel");
     return operands.group("1", specularTypeKey);
 }
 
-/// A parameter with measured reflectances, which are always spectral.
-void addSpectralColor(const ZelFileBuilder& file, const GroupBuilder& representation)
+/// The colour "plain" is a number, and "measured" has two wavelengths.
+void addColors(const ZelFileBuilder& file)
 {
-    file.group("spectral", "Spectrum").set("Values", {0.1f, 0.2f}).set("Wavelengths", {400.0f, 500.0f});
-    representation.group("@Resources", "Collection<ResourceOperator>")
-        .group("Color", "ResourceLookupOperator")
-        .list("ResourceLocations", {"/spectral"});
+    const auto resources = file.group("@Resources", "ResourceCollection");
+    resources.group("plain", "Uniform").set("Data", {0.5f});
+    resources.group("measured", "Spectrum").set("Data", {0.1f, 0.2f}).set("Wavelengths", {400.0f, 500.0f});
 }
 
-TEST(NodeVersionRules, WhatAnUnversionedRepresentationUsesDecidesItsVersion)
+TEST(FormatVersionRules, WhatAnUnversionedRepresentationUsesDecidesItsVersion)
 {
     const struct
     {
         const char* name;
         const char* typeKey;
-        std::function<void(const ZelFileBuilder&, const GroupBuilder&)> build;
+        std::function<void(const GroupBuilder&)> build;
         Version expected;
     } cases[] = {
         {"Ward without Fresnel",
          "Svbrdf",
-         [](auto&, auto& node) { addSvbrdf(node, "WardSpecularModel"); },
+         [](auto& node) { addModels(node, "WardSpecularModel"); },
          {1, 0, 0}},
         {"Ward with Fresnel",
          "Svbrdf",
-         [](auto&, auto& node) {
-             addSvbrdf(node, "WardSpecularModel").set("Fresnel", true).set("FresnelVariant", "Schlick1994");
+         [](auto& node) {
+             addModels(node, "WardSpecularModel").set("Fresnel", true).set("FresnelVariant", "Schlick1994");
          },
          {1, 1, 0}},
-        {"Ward with Fresnel in a car paint",
+        {"two lobes with Fresnel in a car paint",
          "Carpaint",
-         [](auto&, auto& node) {
-             addSvbrdf(node, "WardSpecularModel")
-                 .set("Fresnel", true)
-                 .set("FresnelVariant", "Schlick1994")
-                 .set("NumLobes", 3);
+         [](auto& node) {
+             const auto model = addModels(node, "WardSpecularModel")
+                                    .set("Fresnel", true)
+                                    .set("FresnelVariant", "Schlick1994");
+             addParameter(model, "Lobes", "plain", "plain");
          },
          {1, 0, 0}},
-        {"GGX", "Svbrdf", [](auto&, auto& node) { addSvbrdf(node, "GGXSpecularModel"); }, {1, 5, 0}},
+        {"GGX", "Svbrdf", [](auto& node) { addModels(node, "GGXSpecularModel"); }, {1, 5, 0}},
         {"a variant of later formats", "WardSpecularModel",
-         [](auto&, auto& node) { node.set("Variant", "Other2030"); }, kUnsupportedVersion},
-        {"a spectral colour", "LambertDiffuseModel", addSpectralColor, {1, 6, 1}},
+         [](auto& node) { node.set("Variant", "Other2030"); }, kUnsupportedVersion},
+        {"a colour",
+         "LambertDiffuseModel",
+         [](auto& node) { addParameter(node, "Color", "plain"); },
+         {1, 0, 0}},
+        {"a spectral colour",
+         "LambertDiffuseModel",
+         [](auto& node) { addParameter(node, "Color", "measured"); },
+         {1, 6, 1}},
         {"a spectral colour in a car paint",
          "SummationOperator",
-         [](auto& file, auto& node) {
+         [](auto& node) {
              node.set("RepresentationClass", "CarPaint2");
-             addSpectralColor(file, addSvbrdf(node, "WardSpecularModel"));
+             addParameter(addModels(node, "WardSpecularModel"), "Color", "measured");
          },
          {1, 8, 0}},
         {"a simple coat",
          "ClearCoatFilter",
-         [](auto&, auto& node) { node.set("NoRefraction", true).set("TransmissionVariant", "DSPBR2020x"); },
+         [](auto& node) { node.set("NoRefraction", true).set("TransmissionVariant", "DSPBR2020x"); },
          {1, 7, 1}},
         {"a compressed coat", "ClearCoatFilter",
-         [](auto&, auto& node) { node.set("UseSolidAngleCompression", true); }, kUnsupportedVersion},
+         [](auto& node) { node.set("UseSolidAngleCompression", true); }, kUnsupportedVersion},
         {"a filter over GGX",
          "TransparencyFilter",
-         [](auto&, auto& node) { node.group("@Input", "GGXSpecularModel"); },
+         [](auto& node) { node.group("@Input", "GGXSpecularModel"); },
          {1, 5, 0}},
-        {"a table", "TabulatedBrdf", [](auto&, auto&) {}, {1, 2, 0}},
-        {"a volume", "Volumetric", [](auto&, auto&) {}, {1, 6, 0}},
+        {"a table", "TabulatedBrdf", [](auto& node) { addParameter(node, "Data", "plain"); }, {1, 2, 0}},
+        {"a volume", "Volumetric", [](auto&) {}, {1, 6, 0}},
         {"a volume that refracts",
          "Volumetric",
-         [](auto&, auto& node) {
-             node.group("@Resources", "Collection<ResourceOperator>").group("IOR", "ResourceLookupOperator");
-         },
+         [](auto& node) { addParameter(node, "IOR", "plain"); },
          {1, 8, 0}},
-        {"sheen", "CharlieSheenModel", [](auto&, auto&) {}, {1, 9, 0}},
-        {"sheen of no variant", "CharlieSheenModel", [](auto&, auto& node) { node.set("Variant", ""); },
+        {"sheen", "CharlieSheenModel", [](auto&) {}, {1, 9, 0}},
+        {"sheen of no variant", "CharlieSheenModel", [](auto& node) { node.set("Variant", ""); },
          kUnsupportedVersion},
         {"transmission",
          "GGXTransmissionModel",
-         [](auto&, auto& node) { node.set("GeometryTerm", "Ross2005"); },
+         [](auto& node) { node.set("GeometryTerm", "Ross2005"); },
          {1, 8, 0}},
         {"a look-up that leads nowhere", "Lookup<Representation>",
-         [](auto&, auto& node) { node.link("LookupDestination", "/nowhere"); }, kUnsupportedVersion},
+         [](auto& node) { node.link("LookupDestination", "/nowhere"); }, kUnsupportedVersion},
     };
     for (const auto& c : cases) {
         ZelFileBuilder builder;
-        c.build(builder, builder.group("it", c.typeKey));
+        addColors(builder);
+        c.build(builder.group("it", c.typeKey));
         OpenedFile file(builder);
-        EXPECT_EQ(computeMinimumRepresentationVersion(file.get<ZelRepresentationNode>("it")), c.expected)
-            << c.name;
+        const auto& node = file.get<ZelRepresentationNode>("it");
+        EXPECT_EQ(computeMinimumRepresentationVersion(node), c.expected) << c.name;
+        EXPECT_EQ(computeMinimumItemVersion(*readRepresentationItem(node)), c.expected)
+            << c.name << ", in memory";
     }
 }
 
-TEST(NodeVersionRules, AStoredVersionDecidesWhatIsSupported)
+TEST(FormatVersionRules, AStoredVersionDecidesWhatIsSupported)
 {
     const struct
     {
@@ -137,7 +147,7 @@ TEST(NodeVersionRules, AStoredVersionDecidesWhatIsSupported)
     }
 }
 
-TEST(NodeVersionRules, LayersInOtherMaterialsAreAskedOnceAndEndWhenTheyNameThemselves)
+TEST(FormatVersionRules, LayersInOtherMaterialsAreAskedOnceAndEndWhenTheyNameThemselves)
 {
     // Each layered node names the next one twice: 2^60 paths lead to the last.
     constexpr int kNumLayers = 60;
