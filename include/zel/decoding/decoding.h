@@ -6,5 +6,6 @@
 #include <zel/decoding/handles.h>
 #include <zel/decoding/logging.h>
 #include <zel/decoding/metadata.h>
+#include <zel/decoding/preview_images.h>
 #include <zel/decoding/progress.h>
 #include <zel/decoding/resources.h>
