@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <type_traits>
 
 #include <zlib.h>
 
@@ -15,27 +16,22 @@ std::unique_ptr<char[]> allocate(size_t size)
 
 /// Undoes the shuffle filter, which stores first the first bytes of all elements, then the second ones, and
 /// so on.
-template <size_t elementSize>
-void unshuffle(const char* planes, size_t count, char* values)
-{
-    for (size_t i = 0; i < count; ++i)
-        for (size_t byte = 0; byte < elementSize; ++byte)
-            values[i * elementSize + byte] = planes[byte * count + i];
-}
-
 void unshuffle(const char* planes, size_t count, size_t elementSize, char* values)
 {
-    switch (elementSize) {
-    case 2:
-        return unshuffle<2>(planes, count, values);
-    case 4:
-        return unshuffle<4>(planes, count, values);
-    case 8:
-        return unshuffle<8>(planes, count, values);
-    default:
+    const auto interleave = [=](auto elementSize) {
         for (size_t i = 0; i < count; ++i)
             for (size_t byte = 0; byte < elementSize; ++byte)
                 values[i * elementSize + byte] = planes[byte * count + i];
+    };
+    switch (elementSize) { // the compiler vectorises what has a constant size
+    case 2:
+        return interleave(std::integral_constant<size_t, 2>());
+    case 4:
+        return interleave(std::integral_constant<size_t, 4>());
+    case 8:
+        return interleave(std::integral_constant<size_t, 8>());
+    default:
+        return interleave(elementSize);
     }
 }
 
@@ -46,10 +42,10 @@ DatasetChunks::DatasetChunks(hid_t dataset, hid_t creation, const std::vector<hs
     : dataset_(dataset), extents_(extents), chunk_(extents.size()), elementSize_(elementSize),
       fileSize_(fileSize), count_(1), chunkBytes_(elementSize)
 {
-    isPackingKnown_ = H5Pget_chunk(creation, static_cast<int>(chunk_.size()), chunk_.data()) >= 0;
-    for (size_t i = 0; i < extents.size() && isPackingKnown_; ++i) {
-        isPackingKnown_ = chunk_[i] != 0 && !__builtin_mul_overflow(chunkBytes_, chunk_[i], &chunkBytes_);
-        count_ *= isPackingKnown_ ? (extents[i] - 1) / chunk_[i] + 1 : 1;
+    isReadable_ = H5Pget_chunk(creation, static_cast<int>(chunk_.size()), chunk_.data()) >= 0;
+    for (size_t i = 0; i < extents.size() && isReadable_; ++i) {
+        isReadable_ = chunk_[i] != 0 && !__builtin_mul_overflow(chunkBytes_, chunk_[i], &chunkBytes_);
+        count_ *= isReadable_ ? (extents[i] - 1) / chunk_[i] + 1 : 1;
     }
     const int numFilters = H5Pget_nfilters(creation);
     for (int i = 0; i < numFilters; ++i) {
@@ -62,40 +58,34 @@ DatasetChunks::DatasetChunks(hid_t dataset, hid_t creation, const std::vector<hs
         else if (filter == H5Z_FILTER_DEFLATE && i == numFilters - 1)
             deflate_ = 1u << i;
         else
-            isPackingKnown_ = false;
+            isReadable_ = false;
     }
+    // Looking for one that isn't packed takes HDF5 the longer the more there are.
+    isReadable_ &= isPacked() || count_ <= 10'000;
 }
 
-bool DatasetChunks::find(const std::vector<hsize_t>& offset, Stored& stored) const
+bool DatasetChunks::unpack(const std::vector<hsize_t>& offset, hsize_t storedSize, char* values) const
 {
-    uint32_t skippedFilters = 0;
-    if (H5Dget_chunk_info_by_coord(dataset_, offset.data(), &skippedFilters, &stored.address, &stored.size) <
-        0)
+    if (storedSize > fileSize_ || storedSize < chunkBytes_ / kBestCompression)
         return false;
-    stored.isDeflated = (deflate_ & ~skippedFilters) != 0;
-    stored.isShuffled = (shuffle_ & ~skippedFilters) != 0;
-    return stored.address == HADDR_UNDEF || stored.size == chunkBytes_ ||
-           (stored.isDeflated && stored.size <= fileSize_ && chunkBytes_ / kBestCompression <= stored.size);
-}
-
-bool DatasetChunks::unpack(const std::vector<hsize_t>& offset, const Stored& stored, char* values) const
-{
-    std::unique_ptr<char[]> data = allocate(stored.size);
+    std::unique_ptr<char[]> data = allocate(storedSize);
     uint32_t skippedFilters = 0;
     if (H5Dread_chunk(dataset_, H5P_DEFAULT, offset.data(), &skippedFilters, data.get()) < 0)
         return false;
-    if (stored.isDeflated) {
+    if (deflate_ & ~skippedFilters) {
         std::unique_ptr<char[]> inflated = allocate(chunkBytes_);
         uLongf size = chunkBytes_;
         if (uncompress(reinterpret_cast<Bytef*>(inflated.get()), &size,
-                       reinterpret_cast<const Bytef*>(data.get()), stored.size) != Z_OK ||
-            size != chunkBytes_)
+                       reinterpret_cast<const Bytef*>(data.get()), storedSize) != Z_OK)
             return false;
         data = std::move(inflated);
+        storedSize = size;
     }
-    if (stored.isShuffled)
+    if (storedSize != chunkBytes_)
+        return false;
+    if (values && (shuffle_ & ~skippedFilters))
         unshuffle(data.get(), chunkBytes_ / elementSize_, elementSize_, values);
-    else
+    else if (values)
         std::copy_n(data.get(), chunkBytes_, values);
     return true;
 }
@@ -103,24 +93,35 @@ bool DatasetChunks::unpack(const std::vector<hsize_t>& offset, const Stored& sto
 bool DatasetChunks::readOnlyChunk(char* values) const
 {
     const std::vector<hsize_t> origin(extents_.size());
-    Stored stored;
-    return !extents_.empty() && chunk_ == extents_ && find(origin, stored) && stored.address != HADDR_UNDEF &&
-           unpack(origin, stored, values);
+    hsize_t storedSize = 0;
+    return isPacked() && chunk_ == extents_ &&
+           H5Dget_chunk_storage_size(dataset_, origin.data(), &storedSize) >= 0 &&
+           unpack(origin, storedSize, values);
+}
+
+bool DatasetChunks::isSound(const std::vector<hsize_t>& offset) const
+{
+    hsize_t storedSize = 0;
+    if (isPacked()) {
+        if (H5Dget_chunk_storage_size(dataset_, offset.data(), &storedSize) < 0)
+            return true; // never written
+        if (storedSize != 0)
+            return unpack(offset, storedSize, nullptr);
+    }
+    // That call is the faster one, but gives 0 while the dataset has no chunk at all, and for chunks that
+    // aren't packed the size that they should have.
+    uint32_t skippedFilters = 0;
+    haddr_t address = HADDR_UNDEF;
+    return H5Dget_chunk_info_by_coord(dataset_, offset.data(), &skippedFilters, &address, &storedSize) >= 0 &&
+           (address == HADDR_UNDEF || storedSize == chunkBytes_);
 }
 
 bool DatasetChunks::areSound() const
 {
-    std::unique_ptr<char[]> unused;
     std::vector<hsize_t> offset(extents_.size());
     for (uint64_t i = 0; i < count_; ++i) {
-        Stored stored;
-        if (!find(offset, stored))
+        if (!isSound(offset))
             return false;
-        if (stored.address != HADDR_UNDEF && stored.isDeflated) {
-            unused = unused ? std::move(unused) : allocate(chunkBytes_);
-            if (!unpack(offset, stored, unused.get()))
-                return false;
-        }
         for (size_t d = offset.size(); d-- > 0;) {
             offset[d] += chunk_[d];
             if (offset[d] < extents_[d])

@@ -22,8 +22,8 @@ public:
     DatasetChunks(hid_t dataset, hid_t creation, const std::vector<hsize_t>& extents, size_t elementSize,
                   uint64_t fileSize);
 
-    /// False unless the chunks are packed in the way of Zel files, or not at all.
-    bool isPackingKnown() const { return isPackingKnown_; }
+    /// False for chunks that are packed otherwise than in Zel files, and for a great many that aren't packed.
+    bool isReadable() const { return isReadable_; }
     /// 0 for a dataset without chunks.
     uint64_t count() const { return count_; }
 
@@ -33,23 +33,18 @@ public:
     bool areSound() const;
 
 private:
-    struct Stored
-    {
-        haddr_t address = HADDR_UNDEF; ///< undefined for a chunk that was never written
-        hsize_t size = 0;
-        bool isDeflated = false, isShuffled = false;
-    };
-    /// False for a chunk whose size can't be true.
-    bool find(const std::vector<hsize_t>& offset, Stored& stored) const;
-    bool unpack(const std::vector<hsize_t>& offset, const Stored& stored, char* values) const;
+    bool isPacked() const { return (shuffle_ | deflate_) != 0; }
+    /// Null `values` only check the chunk.
+    bool unpack(const std::vector<hsize_t>& offset, hsize_t storedSize, char* values) const;
+    bool isSound(const std::vector<hsize_t>& offset) const;
 
     hid_t dataset_ = H5I_INVALID_HID;
     std::vector<hsize_t> extents_, chunk_;
     size_t elementSize_ = 0;
     uint64_t fileSize_ = 0, count_ = 0, chunkBytes_ = 0;
-    bool isPackingKnown_ = true;
-    uint32_t shuffle_ = 0,
-             deflate_ = 0; ///< their bits in the masks that tell which filters a chunk went without
+    bool isReadable_ = true;
+    // Their bits in the masks that tell which filters a chunk went without.
+    uint32_t shuffle_ = 0, deflate_ = 0;
 };
 
 } // namespace zel::container

@@ -93,8 +93,8 @@ const char* OpenDataset::findObstacle()
             return kTooMuch;
     if (layout == H5D_CHUNKED && numElements_ != 0) {
         chunks_ = DatasetChunks(dataset_, creation, extents_, elementSize, fileSize());
-        if (!chunks_.isPackingKnown())
-            return "it isn't packed as in Zel files";
+        if (!chunks_.isReadable())
+            return "it isn't stored as in Zel files";
         if (chunks_.count() > fileSize())
             return kTooMuch;
     }

@@ -138,6 +138,29 @@ TEST(DamagedData, ChunksShorterThanTheirArray)
     }
 }
 
+TEST(DamagedData, UnpackedChunksShorterThanTheirArray)
+{
+    test::ZelFileBuilder file;
+    const hsize_t count = 1234;
+    {
+        const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+        H5Pset_chunk(creation, 1, &count);
+        const Hdf5Handle dataset(H5Dcreate2(file.id(), "data", H5T_NATIVE_INT32,
+                                            Hdf5Handle(H5Screate_simple(1, &count, nullptr)), H5P_DEFAULT,
+                                            creation, H5P_DEFAULT));
+        const int32_t numbers[count] = {};
+        ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_INT32, H5S_ALL, H5S_ALL, H5P_DEFAULT, numbers), 0);
+    }
+    std::string image = file.image();
+    std::vector<int32_t> numbers(count);
+    EXPECT_TRUE(OpenFile(image).values.readIntDataset("data", numbers.data(), count));
+    // The index of the chunks, which begins with "TREE", tells their sizes.
+    const size_t size = image.find(bytesOf(uint32_t{count * 4}), image.find("TREE"));
+    ASSERT_NE(size, std::string::npos);
+    image.replace(size, 4, bytesOf(uint32_t{16}));
+    EXPECT_FALSE(OpenFile(image).values.readIntDataset("data", numbers.data(), count));
+}
+
 TEST(DamagedData, HeadersShorterThanTheirArray)
 {
     // Files in the oldest format have no checksums that would have to fit.

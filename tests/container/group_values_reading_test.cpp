@@ -5,6 +5,7 @@
 #include <cmath>
 #include <fstream>
 #include <numeric>
+#include <random>
 
 #include "support/captured_log.h"
 #include "support/zel_file_builder.h"
@@ -291,6 +292,50 @@ TEST_F(GroupValuesReading, Blocks)
     EXPECT_FALSE(read("grid", {~0ull, 0}, {2, 2}));
     EXPECT_FALSE(read("grid", {1}, {2}));
     EXPECT_FALSE(read("scalar", {}, {}));
+}
+
+TEST_F(GroupValuesReading, EveryWayOfStoringLargeArrays)
+{
+    std::mt19937 random;
+    std::vector<uint32_t> smooth(70 * 300), noise(70 * 300);
+    std::iota(smooth.begin(), smooth.end(), 0);
+    std::generate(noise.begin(), noise.end(), random);
+    for (const std::vector<hsize_t>& chunk : {std::vector<hsize_t>{70, 300}, {32, 64}})
+        for (const bool shuffles : {false, true})
+            for (const bool deflates : {false, true})
+                for (const auto* numbers : {&smooth, &noise}) { // HDF5 leaves noise as it is
+                    const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+                    H5Pset_chunk(creation, 2, chunk.data());
+                    if (shuffles)
+                        H5Pset_shuffle(creation);
+                    if (deflates)
+                        H5Pset_deflate(creation, 1);
+                    store("data", H5T_NATIVE_UINT32, {70, 300}, creation, numbers->data());
+                    std::vector<uint32_t> read(numbers->size()), block(2);
+                    std::vector<double> converted(numbers->size());
+                    const std::string name = "chunks of " + std::to_string(chunk[0]) +
+                                             (shuffles ? ", shuffled" : "") + (deflates ? ", deflated" : "") +
+                                             (numbers == &noise ? ", noise" : "");
+                    EXPECT_TRUE(values.readDataset("data", read.data(), read.size())) << name;
+                    EXPECT_EQ(read, *numbers) << name;
+                    EXPECT_TRUE(values.readDataset("data", converted.data(), converted.size())) << name;
+                    EXPECT_TRUE(std::ranges::equal(converted, *numbers)) << name;
+                    EXPECT_TRUE(values.readDatasetHyperslab("data", block.data(), H5T_NATIVE_UINT32,
+                                                            {{31, 64}}, {{2, 1}}))
+                        << name;
+                    EXPECT_EQ(block, (std::vector{(*numbers)[31 * 300 + 64], (*numbers)[32 * 300 + 64]}))
+                        << name;
+                    H5Ldelete(file.id(), "data", H5P_DEFAULT);
+                }
+
+    const hsize_t whole = 10'000;
+    const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+    H5Pset_chunk(creation, 1, &whole);
+    H5Pset_deflate(creation, 1);
+    store("never written", H5T_NATIVE_UINT32, {whole}, creation, nullptr);
+    std::vector<uint32_t> read(whole, 1);
+    EXPECT_TRUE(values.readDataset("never written", read.data(), read.size()));
+    EXPECT_EQ(read, std::vector<uint32_t>(whole));
 }
 
 // Each of these reads without complaint through plain HDF5.

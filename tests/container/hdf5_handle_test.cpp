@@ -46,7 +46,7 @@ TEST(FindObject, KeepsWithinTheFile)
         .externalLink("external", otherPath, "/")
         .softLink("behind", "/external");
 
-    const FileSettings settings(true, "");
+    const FileSettings settings(true, "on disk");
     const auto typeOf = [&](const std::string& name) {
         const auto found = findObject(file.id(), name, settings.linkAccess);
         return found ? found->type : H5O_TYPE_UNKNOWN;
