@@ -17,7 +17,8 @@ struct TextHeap
 /// How an open file is read and written. The file owns it, and each of its nodes refers to it.
 struct FileSettings
 {
-    /// `path` is empty for a file image in memory, which is always read-only.
+    /// `path` is empty for a file image in memory, which is always read-only, and for no other file: it tells
+    /// where the file's bytes are.
     FileSettings(bool readOnly, const std::filesystem::path& path);
 
     /// The deflate level that large datasets are written with; 0 when HDF5 was built without that filter.

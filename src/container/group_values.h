@@ -34,11 +34,11 @@ hid_t nativeType()
 /// memory: each call reads or writes the file. ZelBaseNode derives from it, and that is how every node
 /// answers these calls.
 ///
-/// A dataset is absent when its name is empty or leads to no dataset of this file. One that takes its data
-/// from other files, or claims more data than the file can hold, is refused with a warning and counts as
-/// absent too, so memory for a dataset's extents can be allocated without further checks. Reads answer false
-/// for an absent dataset and for one of another shape or type. An object whose header HDF5 can't read throws
-/// std::runtime_error "HDF5 call failed".
+/// A dataset is absent when its name is empty or leads to no dataset of this file. Reads answer false for an
+/// absent dataset and for one of another shape or type. One that takes its data from other files, or claims
+/// more than this file can hold, has its name listed, but no extents, no type and no values, and a warning
+/// tells why: memory for the extents of a dataset can be allocated without further checks. An object whose
+/// header HDF5 can't read throws std::runtime_error "HDF5 call failed".
 ///
 /// Writes answer whether the data are in the file. A failure is logged and leaves the file's data as they
 /// were; on a read-only file that is a warning.

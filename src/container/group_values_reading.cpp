@@ -7,6 +7,7 @@
 
 #include "base/half_conversion.h"
 #include "container/group_values.h"
+#include "container/hdf5_objects.h"
 #include "container/open_dataset.h"
 
 namespace zel::container {
@@ -57,14 +58,11 @@ bool GroupValues::hasDataset(const std::string& name) const
 
 std::vector<std::string> GroupValues::listDatasetNames() const
 {
-    std::vector<std::string> names;
-    const auto append = [](hid_t, const char* name, const H5L_info_t*, void* names) -> herr_t {
-        static_cast<std::vector<std::string>*>(names)->emplace_back(name);
-        return 0;
-    };
     const QuietHdf5 quiet;
-    requireHdf5(H5Literate(group_, H5_INDEX_NAME, H5_ITER_INC, nullptr, append, &names));
-    std::erase_if(names, [this](const std::string& name) { return !hasDataset(name); });
+    std::vector<std::string> names;
+    for (Link& link : listLinks(group_))
+        if (hasDataset(link.name))
+            names.push_back(std::move(link.name));
     return names;
 }
 
@@ -86,7 +84,7 @@ bool GroupValues::getDatasetExtents(const std::string& name, std::span<uint64_t>
     if (!dataset || extents.empty())
         return false;
     const std::vector<hsize_t> stored =
-        dataset.extents().empty() ? std::vector<hsize_t>{1} : dataset.extents();
+        dataset.extents().empty() ? std::vector<hsize_t>{dataset.numElements()} : dataset.extents();
     if (stored.size() != extents.size())
         return false;
     std::copy(stored.begin(), stored.end(), extents.begin());

@@ -47,9 +47,11 @@ private:
 
 bool readVariableTexts(const OpenDataset& dataset, std::vector<std::string>& strings)
 {
-    if (!dataset.areChunksSound() || !areTextsSound(dataset.id(), dataset.numElements(), dataset.settings()))
+    const uint64_t fileSize = dataset.fileSize();
+    if (dataset.numElements() > fileSize || !dataset.areChunksSound() ||
+        !areTextsSound(dataset.id(), dataset.numElements(), dataset.settings()))
         return false;
-    const TextMemory memory(dataset.fileSize());
+    const TextMemory memory(fileSize);
     std::vector<const char*> texts(dataset.numElements());
     if (H5Dread(dataset.id(), dataset.type(), H5S_ALL, H5S_ALL, memory.transfer(), texts.data()) < 0)
         return false;

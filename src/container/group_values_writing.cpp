@@ -5,6 +5,7 @@
 #include "base/logging.h"
 #include "container/attribute_values.h"
 #include "container/group_values.h"
+#include "container/hdf5_objects.h"
 #include "container/open_dataset.h"
 #include "container/stored_text.h"
 
@@ -194,7 +195,7 @@ bool GroupValues::setDatasetDataType(const std::string& name, DatasetDataType ty
     if (!dataset)
         return false;
     removeAttribute(dataset, "zel.datatype");
-    if (!(type == DatasetDataType::Boolean))
+    if (type != DatasetDataType::Boolean)
         removeAttribute(dataset, "zel.boolean");
     return type.empty() ||
            container::writeStringAttribute(dataset, "zel.datatype",

@@ -1,9 +1,5 @@
 #pragma once
 
-#include <array>
-#include <functional>
-#include <optional>
-#include <string>
 #include <utility>
 
 #include <hdf5.h>
@@ -52,33 +48,5 @@ private:
 
 /// Throws std::runtime_error "HDF5 call failed" for a negative status.
 void requireHdf5(herr_t status);
-
-/// What an object is, and which: two links lead to one object when `id` is equal.
-struct ObjectInfo
-{
-    struct Id
-    {
-        unsigned long file = 0;
-        std::array<unsigned char, 16> place{};
-        auto operator<=>(const Id&) const = default;
-    };
-    H5O_type_t type = H5O_TYPE_UNKNOWN;
-    Id id;
-    unsigned numLinks = 0; ///< hard links that lead to the object
-};
-/// Throws like requireHdf5 when `name` leads nowhere or its object can't be read. "." is `location` itself.
-/// `linkAccess` is FileSettings::linkAccess wherever `name` may be a link of an opened file.
-ObjectInfo objectInfo(hid_t location, const std::string& name, hid_t linkAccess = H5P_DEFAULT);
-/// The same, but nothing for an empty name, for a missing link, and for a link that leads nowhere or, which
-/// is logged, out of the file. Only an object that is there and can't be read throws.
-std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t linkAccess);
-/// Opens what was found. `location` is any object of the same file.
-Hdf5Handle openObject(hid_t location, const ObjectInfo& object);
-
-/// Whether `place` could give the name to an object. What has the name so far, if it `isTaken`, goes only
-/// when that has worked.
-bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::function<bool()>& place);
-/// Gives a new object its name in the same way.
-bool linkObject(hid_t group, const std::string& name, hid_t object, bool isTaken);
 
 } // namespace zel::container

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "container/group_values.h"
+#include "container/hdf5_objects.h"
 #include "container/type_key.h"
 #include "container/until_written.h"
 

@@ -12,30 +12,6 @@
 namespace zel::container {
 namespace {
 
-struct Link
-{
-    std::string name;
-    H5L_type_t type;
-    int64_t creationOrder;
-};
-
-/// The links of a group in the bytes' order of their names.
-std::vector<Link> listLinks(hid_t group)
-{
-    std::vector<Link> links;
-    // An exception may not cross HDF5, which would keep its lock.
-    const auto add = [](hid_t, const char* name, const H5L_info_t* info, void* links) noexcept -> herr_t {
-        try {
-            static_cast<std::vector<Link>*>(links)->push_back({name, info->type, info->corder});
-            return 0;
-        } catch (...) {
-            return -1;
-        }
-    };
-    requireHdf5(H5Literate(group, H5_INDEX_NAME, H5_ITER_INC, nullptr, add, &links));
-    return links;
-}
-
 bool recordsCreationOrder(hid_t group)
 {
     unsigned recorded = 0;
@@ -64,7 +40,8 @@ std::string ZelBaseNode::readTypeKey(hid_t group) const
 {
     base::EncodedString text;
     try {
-        return container::readStringAttribute(group, "zel.type", text, *settings_) ? text.toAscii() : std::string();
+        return container::readStringAttribute(group, "zel.type", text, *settings_) ? text.toAscii()
+                                                                                   : std::string();
     } catch (const std::range_error&) { // no valid UTF-8
         return {};
     }

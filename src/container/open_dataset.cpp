@@ -4,6 +4,7 @@
 
 #include "base/logging.h"
 #include "container/attribute_values.h"
+#include "container/hdf5_objects.h"
 
 namespace zel::container {
 namespace {
@@ -36,8 +37,7 @@ Hdf5Handle openDataset(hid_t group, const std::string& name, const FileSettings*
         return {};
     Hdf5Handle object(H5Oopen(group, name.c_str(), settings->linkAccess));
     if (!object)
-        findObject(group, name,
-                   settings->linkAccess); // tells a damaged object from a link that leads nowhere
+        findObject(group, name, settings->linkAccess); // throws unless the link leads nowhere
     return H5Iget_type(object) == H5I_DATASET ? std::move(object) : Hdf5Handle();
 }
 
@@ -106,8 +106,8 @@ const char* OpenDataset::findObstacle()
 
 bool OpenDataset::read(hid_t memoryType, void* values) const
 {
-    if (numElements_ == 0 ||
-        (H5Tequal(type_, memoryType) > 0 && chunks_.readOnlyChunk(static_cast<char*>(values))))
+    if (numElements_ == 0 || (chunks_.count() == 1 && H5Tequal(type_, memoryType) > 0 &&
+                              chunks_.readOnlyChunk(static_cast<char*>(values))))
         return true;
     return chunks_.areSound() && H5Dread(dataset_, memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0;
 }

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "container/hdf5_objects.h"
 #include "container/node.h"
 
 namespace zel::container {

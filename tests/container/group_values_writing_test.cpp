@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "container/attribute_values.h"
+#include "container/hdf5_objects.h"
 #include "support/captured_log.h"
 #include "support/zel_file_builder.h"
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "container/file_settings.h"
+#include "container/hdf5_objects.h"
 #include "support/zel_file_builder.h"
 
 namespace zel::container {
