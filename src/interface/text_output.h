@@ -50,4 +50,11 @@ inline bool writeStringToBuffer(char* buffer, int size, std::string_view text)
     return true;
 }
 
+/// The same, but a buffer that doesn't hold the text is no error.
+inline bool writeIfItFits(char* buffer, int size, std::string_view text)
+{
+    return buffer && size >= 0 && static_cast<size_t>(size) > text.size() &&
+           writeStringToBuffer(buffer, size, text);
+}
+
 } // namespace zel::interface

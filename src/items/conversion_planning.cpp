@@ -92,4 +92,45 @@ ConversionPlan computeNeededConversions(const CompatibilityProfileRecord& record
     return plan;
 }
 
+namespace {
+
+bool draws(const ProfileVersions& versions, const LayerProfile& layer)
+{
+    return layer.profile.isListed() && versions[layer.profile.value()] >= layer.version;
+}
+
+CompatibilityProfileSet listProfiles(const ProfileVersions& versions)
+{
+    CompatibilityProfileSet profiles;
+    for (size_t i = 0; i < versions.size(); ++i)
+        if (versions[i] > 0)
+            profiles.add(Profile::fromValue(static_cast<int64_t>(i)));
+    return profiles;
+}
+
+} // namespace
+
+bool RendererProfiles::accept(const CompatibilityProfileRecord& record) const
+{
+    const bool isCoatingDrawn = record.layers.empty() ? clearCoats.contains(record.clearCoatProfile)
+                                                      : draws(coatings, record.layers.front());
+    return draws(baseLayers, record.base()) && isCoatingDrawn;
+}
+
+ConversionPlan planConversionsFor(RendererProfiles renderer, const CompatibilityProfileRecord& record)
+{
+    while (true) {
+        const ConversionPlan plan = findCompatibleConversions(
+            record, listProfiles(renderer.baseLayers), listProfiles(renderer.coatings), renderer.clearCoats);
+        const CompatibilityProfileRecord& result = plan.result;
+        if (result.profile.empty() || renderer.accept(result))
+            return plan;
+        // A profile of which the renderer draws too low a version must not keep others from being tried.
+        int32_t& tooLow = draws(renderer.baseLayers, result.base())
+                              ? renderer.coatings[result.layers.front().profile.value()]
+                              : renderer.baseLayers[result.base().profile.value()];
+        tooLow = 0;
+    }
+}
+
 } // namespace zel::items

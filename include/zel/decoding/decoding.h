@@ -1,6 +1,7 @@
 #pragma once
 
 // The whole interface of the library.
+#include <zel/decoding/compatibility.h>
 #include <zel/decoding/concurrency.h>
 #include <zel/decoding/file.h>
 #include <zel/decoding/handles.h>
@@ -8,4 +9,5 @@
 #include <zel/decoding/metadata.h>
 #include <zel/decoding/preview_images.h>
 #include <zel/decoding/progress.h>
+#include <zel/decoding/representations.h>
 #include <zel/decoding/resources.h>
