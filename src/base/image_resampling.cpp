@@ -122,7 +122,7 @@ void resampleImageAreaAverage(const Image<float>& source, uint64_t width, uint64
 void resampleImageBilinear(const Image<float>& source, uint64_t width, uint64_t height,
                            Image<float>& destination)
 {
-    destination.setSize(width, height, 1, source.channels());
+    destination.setSize(width, height, source.depth(), source.channels());
     if (destination.isEmpty())
         return;
     const auto pairs = [](uint64_t sourceSize, uint64_t size) {
@@ -133,13 +133,15 @@ void resampleImageBilinear(const Image<float>& source, uint64_t width, uint64_t 
         return result;
     };
     const std::vector<TexelPair> columns = pairs(source.width(), width);
+    const std::vector<TexelPair> rows = pairs(source.height(), height);
     float* output = destination.data();
     withChannelCount(source.channels(), [&](auto channels) {
-        for (const TexelPair& row : pairs(source.height(), height))
-            for (const TexelPair& column : columns) {
-                blendTexels(source, column, row, 0, output, channels);
-                output += channels;
-            }
+        for (uint64_t slice = 0; slice < source.depth(); ++slice)
+            for (const TexelPair& row : rows)
+                for (const TexelPair& column : columns) {
+                    blendTexels(source, column, row, slice, output, channels);
+                    output += channels;
+                }
     });
 }
 

@@ -99,7 +99,7 @@ void resampleImageAreaAverage(const Image<float>& source, uint64_t width, uint64
 void resampleImageAreaAverage(const Image<float>& source, uint64_t width, uint64_t height,
                               Image<float>& destination, uint64_t regionWidth, uint64_t regionHeight);
 
-/// Samples the first slice alone. Its pixel i is read at (i + 0.5) times the ratio of the sizes.
+/// Pixel i is read at (i + 0.5) times the ratio of the sizes.
 void resampleImageBilinear(const Image<float>& source, uint64_t width, uint64_t height,
                            Image<float>& destination);
 

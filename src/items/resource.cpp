@@ -16,19 +16,6 @@ uint64_t nextResourceId()
     return ++last;
 }
 
-/// Specifications with the same channels are one target, whatever spectra they reconstruct.
-std::shared_ptr<const void> channelDefinition(const color::ColorSpecPointer& spec)
-{
-    if (const auto* channels = dynamic_cast<const color::NonSpectralColorSpec*>(spec.get()))
-        return channels->projection();
-    return spec;
-}
-
-bool isSameObject(const std::weak_ptr<const void>& a, const std::shared_ptr<const void>& b)
-{
-    return !a.owner_before(b) && !b.owner_before(a);
-}
-
 } // namespace
 
 Resource::Resource() : id_(nextResourceId()) {}
@@ -126,25 +113,32 @@ base::ImageExtents Resource::getLevelExtent(size_t level) const
     return extent;
 }
 
+bool Resource::hasOtherOrigin(base::TextureOrigin origin) const
+{
+    return origin.isListed() && textureOrigin.isListed() && origin != textureOrigin;
+}
+
 Resource::Route Resource::getColorTransformTo(const color::ColorSpecPointer& target) const
 {
     if (channel != base::TextureChannel::Color || !colorSpec_ || !target)
         return {true, nullptr};
-    const std::shared_ptr<const void> key = channelDefinition(target);
+    const auto isCached = [&] {
+        return !cachedTarget_.owner_before(target) && !target.owner_before(cachedTarget_);
+    };
     {
         std::shared_lock lock(transformLock_);
-        if (isSameObject(cachedTarget_, key))
+        if (isCached())
             return cachedRoute_;
     }
     std::unique_lock lock(transformLock_);
-    if (!isSameObject(cachedTarget_, key)) {
-        cachedRoute_ = computeColorTransform(target);
-        cachedTarget_ = key;
+    if (!isCached()) {
+        cachedRoute_ = computeColorTransform(*target);
+        cachedTarget_ = target;
     }
     return cachedRoute_;
 }
 
-Resource::Route Resource::computeColorTransform(const color::ColorSpecPointer& target) const
+Resource::Route Resource::computeColorTransform(const color::ColorSpec& target) const
 {
     const uint64_t numChannels = getNumChannels();
     const color::ColorSpec* source = colorSpec_.get();
@@ -157,7 +151,7 @@ Resource::Route Resource::computeColorTransform(const color::ColorSpecPointer& t
             return {true, nullptr};
         source = color::defaultSrgbColorSpec().get();
     }
-    const auto transform = source->createTransformTo(*target);
+    const auto transform = source->createTransformTo(target);
     return {transform != nullptr, isIdentityColorTransform(transform) ? nullptr : transform};
 }
 

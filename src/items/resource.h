@@ -28,9 +28,10 @@ struct TextureRequest
 {
     base::TextureOrigin origin = {};
     size_t level = 0;
-    std::optional<base::ImageExtents> extents =
-        {};                            ///< resampled to these; a single channel serves any number
-    std::optional<SizeMM> sizeMM = {}; ///< a larger size repeats the texture, a smaller one crops it
+    /// Resampled to these; a single channel serves any number.
+    std::optional<base::ImageExtents> extents = {};
+    /// A larger size repeats the texture, a smaller one crops it.
+    std::optional<SizeMM> sizeMM = {};
     color::ColorSpecPointer colorSpec = {};
 };
 
@@ -60,7 +61,7 @@ public:
     base::TextureChannel channel; ///< only "Color" is converted, and "AnisoRotation" never interpolated
     StorageKind storageKind = StorageKind::Float;
     bool isTexture = false;           ///< whether it varies over the surface and may have a physical size
-    double widthMM = 0, heightMM = 0; ///< 0 when unknown
+    double widthMM = 0, heightMM = 0; ///< 0 when unknown, as is what isn't positive or finite
     std::vector<std::wstring> dimensionNames; ///< of the stored axes
     base::TextureOrigin textureOrigin;
 
@@ -88,6 +89,8 @@ public:
     PixelSize getPixelSize(size_t level = 0) const;
     /// All zero for a level that the first plane lacks.
     base::ImageExtents getLevelExtent(size_t level) const;
+    /// Whether the rows run the other way than from there. False where either origin isn't known.
+    bool hasOtherOrigin(base::TextureOrigin origin) const;
 
     /// The stored level itself where nothing has to change, a new texture otherwise. Null when the request
     /// can't be met.
@@ -103,7 +106,8 @@ public:
     bool sampleFiltered(std::span<float> values, const TexturePosition& position,
                         const TexturePosition& footprintX, const TexturePosition& footprintY,
                         base::TextureOrigin origin) const;
-    /// Draws a window of the surface; false without planes.
+    /// Draws a window of the surface, which the texture covers once where its size isn't known. False without
+    /// planes.
     bool renderToTexture(base::Texture<float>& output, base::TextureOrigin origin, PixelSize size,
                          SizeMM sizeMM, SizeMM offsetMM) const;
     /// All channels in one plane; false without planes.
@@ -130,7 +134,7 @@ public:
     bool differsFrom(float value) const;
 
 private:
-    Route computeColorTransform(const color::ColorSpecPointer& target) const;
+    Route computeColorTransform(const color::ColorSpec& target) const;
 
     const uint64_t id_;
     color::ColorSpecPointer colorSpec_;
@@ -138,12 +142,14 @@ private:
     // The transform to the last target that was asked for. Cached specifications outlive their file, so the
     // key is held weakly.
     mutable std::shared_mutex transformLock_;
-    mutable std::weak_ptr<const void> cachedTarget_;
+    mutable std::weak_ptr<const color::ColorSpec> cachedTarget_;
     mutable Route cachedRoute_{false, nullptr};
 };
 
 using ResourcePointer = std::shared_ptr<Resource>;
 
 ResourcePointer makeConstantResource(std::span<const float> values, base::TextureChannel channel);
+/// A copy with its colours in the other specification; null when there is nothing to convert, or no way to.
+ResourcePointer convertResourceColorSpec(const Resource& resource, const color::ColorSpecPointer& target);
 
 } // namespace zel::items

@@ -13,23 +13,14 @@ using nodes::ResourceOperation;
 namespace {
 
 constexpr double kSizeTolerance = 5e-5; ///< in millimetres
-/// Two long narrow textures across each other would ask for gigabytes.
-constexpr uint64_t kMaxGrowth = 64;
-constexpr uint64_t kAlwaysAllowed = uint64_t{1} << 24;
 
 bool isColor(const Resource& resource)
 {
     return resource.channel == base::TextureChannel::Color;
 }
 
-color::ColorSpecPointer combineSpectral(const color::SpectralColorSpec& a, const color::SpectralColorSpec& b)
-{
-    std::vector<float> wavelengths = color::makeCommonWavelengthGrid(a.wavelengths(), b.wavelengths());
-    return wavelengths.empty() ? nullptr : color::makeSpectralColorSpec(wavelengths, "spectral");
-}
-
-/// Where two colours meet; null for plain values.
-color::ColorSpecPointer combinedColorSpec(const Resource& a, const Resource& b)
+/// Where two colours meet; null for plain values, and nothing where spectra don't overlap.
+std::optional<color::ColorSpecPointer> combinedColorSpec(const Resource& a, const Resource& b)
 {
     const color::ColorSpecPointer specA = isColor(a) ? a.colorSpec() : nullptr;
     const color::ColorSpecPointer specB = isColor(b) ? b.colorSpec() : nullptr;
@@ -37,8 +28,12 @@ color::ColorSpecPointer combinedColorSpec(const Resource& a, const Resource& b)
         return specA ? specA : specB;
     const auto* spectralA = dynamic_cast<const color::SpectralColorSpec*>(specA.get());
     const auto* spectralB = dynamic_cast<const color::SpectralColorSpec*>(specB.get());
-    if (spectralA && spectralB)
-        return combineSpectral(*spectralA, *spectralB);
+    if (spectralA && spectralB) {
+        const auto wavelengths =
+            color::makeCommonWavelengthGrid(spectralA->wavelengths(), spectralB->wavelengths());
+        return wavelengths.empty() ? std::nullopt
+                                   : std::optional(color::makeSpectralColorSpec(wavelengths, "spectral"));
+    }
     if (spectralA)
         return specB->canReconstructSpectra(false) ? specA : specB;
     if (spectralB)
@@ -89,13 +84,30 @@ void apply(const base::Texture<float>& a, const base::Texture<float>& b, Resourc
 /// before.
 base::ImageExtents getCommonExtent(const Resource& a, const Resource& b, size_t level, uint64_t numChannels)
 {
-    const base::ImageExtents fullA = a.getLevelExtent(0);
-    const base::ImageExtents fullB = b.getLevelExtent(0);
-    const base::ImageExtents atA = a.getLevelExtent(level);
-    const base::ImageExtents atB = b.getLevelExtent(level);
-    return {std::max({atA.width, atB.width, std::max(fullA.width, fullB.width) >> level, uint64_t{1}}),
-            std::max({atA.height, atB.height, std::max(fullA.height, fullB.height) >> level, uint64_t{1}}),
-            std::max(fullA.depth, fullB.depth), numChannels};
+    const auto halved = [shift = std::min<size_t>(level, 63)](uint64_t sizeA, uint64_t sizeB) {
+        return std::max<uint64_t>(std::max(sizeA, sizeB) >> shift, 1);
+    };
+    return {std::max({a.maxWidthPixel(level), b.maxWidthPixel(level),
+                      halved(a.maxWidthPixel(), b.maxWidthPixel())}),
+            std::max({a.maxHeightPixel(level), b.maxHeightPixel(level),
+                      halved(a.maxHeightPixel(), b.maxHeightPixel())}),
+            std::max(a.getLevelExtent(0).depth, b.getLevelExtent(0).depth), numChannels};
+}
+
+double countValues(const base::ImageExtents& extents)
+{
+    return static_cast<double>(extents.width) * static_cast<double>(extents.height) *
+           static_cast<double>(extents.depth) * static_cast<double>(extents.channels);
+}
+
+/// Small operands may ask for much: two long narrow textures across each other, or one channel times
+/// thousands.
+bool isReasonable(const base::ImageExtents& common, const Resource& a, const Resource& b)
+{
+    constexpr double kAlwaysReasonable = 0x1p26;
+    constexpr double kMostGrowth = 512; ///< of a texture with one channel that gets a spectrum
+    const double numOperandValues = countValues(a.getLevelExtent(0)) + countValues(b.getLevelExtent(0));
+    return countValues(common) <= std::max(kAlwaysReasonable, kMostGrowth * numOperandValues);
 }
 
 } // namespace
@@ -104,40 +116,32 @@ bool Resource::combine(const Resource& other, ResourceOperation operation)
 {
     const bool isArithmetic =
         operation.value() >= ResourceOperation::Multiply && operation.value() <= ResourceOperation::Subtract;
-    if (!isArithmetic || planes.empty() || other.planes.empty())
-        return false;
-    const color::ColorSpecPointer spec = combinedColorSpec(*this, other);
-    if (!spec && isColor(*this) && isColor(other) && colorSpec() && other.colorSpec())
+    const std::optional<color::ColorSpecPointer> spec = combinedColorSpec(*this, other);
+    if (!isArithmetic || !spec || planes.empty() || other.planes.empty())
         return false;
 
     const bool isPhysical = isTexture && other.isTexture &&
                             (std::abs(widthMM - other.widthMM) >= kSizeTolerance ||
                              std::abs(heightMM - other.heightMM) >= kSizeTolerance);
-    const SizeMM size{std::max(widthMM, other.widthMM), std::max(heightMM, other.heightMM)};
-    const base::TextureOrigin origin = isTexture ? textureOrigin : other.textureOrigin;
+    TextureRequest request{.origin = isTexture ? textureOrigin : other.textureOrigin, .colorSpec = *spec};
+    if (isPhysical)
+        request.sizeMM = {std::max(widthMM, other.widthMM), std::max(heightMM, other.heightMM)};
     const uint64_t numChannels =
-        spec ? spec->getNumChannels() : std::max(getNumChannels(), other.getNumChannels());
+        *spec ? (*spec)->getNumChannels() : std::max(getNumChannels(), other.getNumChannels());
 
     const auto load = [&](const Resource& resource, size_t level, const base::ImageExtents& common) {
-        TextureRequest request{.origin = origin, .colorSpec = spec};
-        request.level = std::min(level, std::max<size_t>(resource.planes.front().levels->size(), 1) - 1);
-        request.extents = resource.getLevelExtent(request.level);
-        if (request.extents->width * request.extents->height * request.extents->depth != 1)
-            request.extents = common;
+        const size_t numLevels = resource.planes.front().levels->size();
+        request.level = level < numLevels ? level : std::max<size_t>(numLevels, 1) - 1;
+        const base::ImageExtents stored = resource.getLevelExtent(request.level);
+        const bool isSingleTexel = stored.width * stored.height * stored.depth == 1;
+        request.extents = isSingleTexel ? stored : common;
         request.extents->channels = numChannels;
-        if (isPhysical)
-            request.sizeMM = size;
         return resource.loadTexture(request);
     };
-
-    const size_t numLevels = std::max(getNumLevels(), other.getNumLevels());
-    auto levels = std::make_shared<MipChain>(numLevels);
-    const uint64_t numOwnTexels = maxWidthPixel() * maxHeightPixel();
-    const uint64_t numOtherTexels = other.maxWidthPixel() * other.maxHeightPixel();
-    for (size_t level = 0; level < numLevels; ++level) {
+    auto levels = std::make_shared<MipChain>(std::max(getNumLevels(), other.getNumLevels()));
+    for (size_t level = 0; level < levels->size(); ++level) {
         const base::ImageExtents common = getCommonExtent(*this, other, level, numChannels);
-        if (common.width * common.height >
-            std::max(kAlwaysAllowed, kMaxGrowth * std::max(numOwnTexels, numOtherTexels)))
+        if (!isReasonable(common, *this, other))
             return false;
         const TexturePointer a = load(*this, level, common);
         const TexturePointer b = load(other, level, common);
@@ -147,24 +151,31 @@ bool Resource::combine(const Resource& other, ResourceOperation operation)
         apply(*a, *b, operation, (*levels)[level]);
     }
 
+    // The stored order of the axes goes with the channels.
+    const bool isOthersTexture = !isTexture && other.isTexture;
+    const Plane& described = (isOthersTexture ? other : *this).planes.front();
+    const bool hasSameChannels =
+        !described.levels->empty() && described.levels->front().channels() == numChannels;
     Plane plane{std::move(levels), {}, {}};
-    const Resource& described = !isTexture && other.isTexture ? other : *this;
-    plane.axisPositions = described.planes.front().axisPositions;
-    plane.extraExtents = described.planes.front().extraExtents;
-    if (&described == &other) {
+    if (hasSameChannels) {
+        plane.axisPositions = described.axisPositions;
+        plane.extraExtents = described.extraExtents;
+    }
+    planes.assign(1, std::move(plane));
+
+    if (isOthersTexture) {
         isTexture = true;
         widthMM = other.widthMM;
         heightMM = other.heightMM;
         dimensionNames = other.dimensionNames;
     } else if (isPhysical) {
-        widthMM = size.width;
-        heightMM = size.height;
+        widthMM = request.sizeMM->width;
+        heightMM = request.sizeMM->height;
     }
-    planes.assign(1, std::move(plane));
-    textureOrigin = origin;
-    if (spec) {
+    textureOrigin = request.origin;
+    if (*spec) {
         channel = base::TextureChannel::Color;
-        setColorSpec(spec);
+        setColorSpec(*spec);
     } else if (channel.empty()) {
         channel = other.channel;
     }
@@ -184,72 +195,75 @@ void Resource::scaleValues(float factor)
 
 namespace {
 
-/// Calls `visit` with the values of one level of each plane; an empty level counts as a single 0.
-template <class Visit>
-void visitLevel(const Resource& resource, bool coarsest, Visit visit)
+std::span<const float> valuesOf(const base::Texture<float>& texture)
+{
+    return {texture.data(), texture.numValues()};
+}
+
+/// The best value of the finest levels. A plane without values counts as 0, and NaN as nothing.
+template <class Choose>
+float chooseValue(const Resource& resource, float worst, Choose choose)
 {
     constexpr float kNothing[] = {0.0f};
+    float best = worst;
     for (const Resource::Plane& plane : resource.planes) {
-        if (plane.levels->empty() || plane.levels->front().isEmpty())
-            visit(std::span<const float>(kNothing));
-        else {
-            const base::Texture<float>& texture = coarsest ? plane.levels->back() : plane.levels->front();
-            visit(std::span<const float>(texture.data(), texture.numValues()));
-        }
+        const bool isEmpty = plane.levels->empty() || plane.levels->front().isEmpty();
+        for (const float value : isEmpty ? std::span(kNothing) : valuesOf(plane.levels->front()))
+            best = choose(best, value);
     }
+    return best;
 }
 
 } // namespace
 
 float Resource::minValue() const
 {
-    float smallest = std::numeric_limits<float>::max();
-    visitLevel(*this, false, [&](auto values) { smallest = std::min(smallest, std::ranges::min(values)); });
-    return smallest;
+    return chooseValue(*this, std::numeric_limits<float>::max(),
+                       [](float best, float value) { return value < best ? value : best; });
 }
 
 float Resource::maxValue() const
 {
-    float largest = std::numeric_limits<float>::lowest();
-    visitLevel(*this, false, [&](auto values) { largest = std::max(largest, std::ranges::max(values)); });
-    return largest;
+    return chooseValue(*this, std::numeric_limits<float>::lowest(),
+                       [](float best, float value) { return value > best ? value : best; });
 }
 
 float Resource::meanValue() const
 {
     double sum = 0.0;
-    size_t count = 0;
-    visitLevel(*this, true, [&](auto values) {
-        sum = std::accumulate(values.begin(), values.end(), sum);
-        count += values.size();
-    });
+    uint64_t count = 0;
+    for (const Plane& plane : planes)
+        if (!plane.levels->empty()) {
+            const auto values = valuesOf(plane.levels->back());
+            sum = std::accumulate(values.begin(), values.end(), sum);
+            count += values.size();
+        }
     return static_cast<float>(sum / static_cast<double>(count));
 }
 
 std::vector<float> Resource::channelMeans() const
 {
     std::vector<float> means;
-    for (const Plane& plane : planes) {
-        if (plane.levels->empty())
-            continue;
-        const base::Texture<float>& texture = plane.levels->back();
-        std::vector<double> sums(texture.channels());
-        for (uint64_t i = 0; i < texture.numValues(); ++i)
-            sums[i % sums.size()] += texture.data()[i];
-        for (const double sum : sums)
-            means.push_back(static_cast<float>(sum / static_cast<double>(texture.numPixels())));
-    }
+    for (const Plane& plane : planes)
+        if (!plane.levels->empty()) {
+            const base::Texture<float>& texture = plane.levels->back();
+            std::vector<double> sums(texture.channels());
+            for (const float* texel = texture.data(); texel != texture.dataEnd(); texel += sums.size())
+                for (size_t i = 0; i < sums.size(); ++i)
+                    sums[i] += texel[i];
+            for (const double sum : sums)
+                means.push_back(static_cast<float>(sum / static_cast<double>(texture.numPixels())));
+        }
     return means;
 }
 
 bool Resource::differsFrom(float value) const
 {
-    bool differs = false;
-    visitLevel(*this, false, [&](auto values) {
-        differs =
-            differs || std::ranges::any_of(values, [value](float stored) { return !(stored == value); });
+    return std::ranges::any_of(planes, [value](const Plane& plane) {
+        return !plane.levels->empty() &&
+               std::ranges::any_of(valuesOf(plane.levels->front()),
+                                   [value](float stored) { return !(stored == value); });
     });
-    return differs;
 }
 
 } // namespace zel::items

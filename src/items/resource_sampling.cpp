@@ -10,25 +10,40 @@ namespace zel::items {
 
 namespace {
 
-bool isFlipped(const Resource& resource, base::TextureOrigin origin)
-{
-    return origin.isListed() && resource.textureOrigin.isListed() && origin != resource.textureOrigin;
-}
+using Texture = base::Texture<float>;
 
-void sampleBilinear(const base::Texture<float>& texture, double u, double v, uint64_t slice,
-                    std::span<float> values)
+/// The values of one texel, on the stack unless there are unusually many.
+class TexelBuffer
 {
-    // Texel centres are whole numbers there.
-    const double x = base::wrapTextureCoordinate(u) * static_cast<double>(texture.width()) - 0.5;
-    const double y = base::wrapTextureCoordinate(v) * static_cast<double>(texture.height()) - 0.5;
+public:
+    explicit TexelBuffer(size_t count) : many_(count > few_.size() ? count : 0), count_(count) {}
+
+    std::span<float> values() { return {many_.empty() ? few_.data() : many_.data(), count_}; }
+
+private:
+    std::array<float, 64> few_;
+    std::vector<float> many_;
+    size_t count_;
+};
+
+/// Writes as many channels as there are values.
+void sampleTexture(const Texture& texture, double u, double v, uint64_t slice, bool bilinear,
+                   std::span<float> values)
+{
+    slice = std::min(slice, texture.depth() - 1);
+    u = base::wrapTextureCoordinate(u);
+    v = base::wrapTextureCoordinate(v);
+    if (!bilinear || texture.width() * texture.height() == 1) {
+        const float* texel =
+            texture.pixel(base::texelAt(u, texture.width()), base::texelAt(v, texture.height()), slice);
+        std::copy_n(texel, values.size(), values.begin());
+        return;
+    }
+    // A texel has its value in its middle.
+    const double x = u * static_cast<double>(texture.width()) - 0.5;
+    const double y = v * static_cast<double>(texture.height()) - 0.5;
     base::sampleImageBilinear(texture, static_cast<float>(x), static_cast<float>(y), values.data(), true,
                               true, values.size(), slice);
-}
-
-const float* nearestTexel(const base::Texture<float>& texture, double u, double v, uint64_t slice)
-{
-    return texture.pixel(base::texelAt(base::wrapTextureCoordinate(u), texture.width()),
-                         base::texelAt(base::wrapTextureCoordinate(v), texture.height()), slice);
 }
 
 } // namespace
@@ -36,59 +51,53 @@ const float* nearestTexel(const base::Texture<float>& texture, double u, double 
 bool Resource::sampleAt(std::span<float> values, const TexturePosition& position, base::TextureOrigin origin,
                         bool bilinear) const
 {
-    const double v = isFlipped(*this, origin) ? -position.v : position.v;
-    size_t filled = 0;
+    const double v = hasOtherOrigin(origin) ? -position.v : position.v;
+    size_t numFilled = 0;
     for (const Plane& plane : planes) {
         if (plane.levels->empty() || plane.levels->front().isEmpty())
             continue;
-        const base::Texture<float>& texture = plane.levels->front();
-        const size_t count = std::min<size_t>(values.size() - filled, texture.channels());
-        const std::span<float> target = values.subspan(filled, count);
-        const uint64_t slice = std::min(position.slice, texture.depth() - 1);
-        if (bilinear && texture.numPixels() > 1 && channel != base::TextureChannel::AnisoRotation)
-            sampleBilinear(texture, position.u, v, slice, target);
-        else
-            std::copy_n(nearestTexel(texture, position.u, v, slice), count, target.begin());
-        filled += count;
+        const Texture& texture = plane.levels->front();
+        const size_t count = std::min<size_t>(values.size() - numFilled, texture.channels());
+        sampleTexture(texture, position.u, v, position.slice,
+                      bilinear && channel != base::TextureChannel::AnisoRotation,
+                      values.subspan(numFilled, count));
+        numFilled += count;
     }
-    if (filled == 1)
+    if (numFilled == 1)
         std::fill(values.begin(), values.end(), values.front());
-    return filled == 1 || filled == values.size();
+    return numFilled == 1 || numFilled == values.size();
 }
 
 bool Resource::sampleColorAt(std::span<float> values, const TexturePosition& position,
                              base::TextureOrigin origin, const color::ColorSpecPointer& target) const
 {
-    const Route route = getColorTransformTo(target);
-    if (!route.exists)
+    const auto [exists, transform] = getColorTransformTo(target);
+    if (!exists)
         return false;
-    if (!route.transform)
+    if (!transform)
         return sampleAt(values, position, origin, false);
-    if (route.transform->getNumOutputChannels() != values.size())
+    if (transform->getNumOutputChannels() != values.size())
         return false;
 
-    constexpr size_t kMaxOnStack = 64;
-    const size_t numInputs = route.transform->getNumInputChannels();
-    std::array<float, kMaxOnStack> few;
-    std::vector<float> many(numInputs > kMaxOnStack ? numInputs : 0);
-    const std::span<float> stored(many.empty() ? few.data() : many.data(), numInputs);
+    TexelBuffer buffer(transform->getNumInputChannels());
+    const std::span<float> stored = buffer.values();
     if (!sampleAt(stored, position, origin, false))
         return false;
-    route.transform->apply({stored.data(), stored.data() + numInputs, numInputs},
-                           {values.data(), values.size()});
+    transform->apply({stored.data(), stored.data() + stored.size(), stored.size()},
+                     {values.data(), values.size()});
     return true;
 }
 
 namespace {
 
 /// The mip level at which one step in the output is about one texel.
-double getLevelOfDetail(const MipChain& levels, const TexturePosition& x, const TexturePosition& y)
+double getLevelOfDetail(const MipChain& levels, const TexturePosition& stepX, const TexturePosition& stepY)
 {
     const auto width = static_cast<double>(levels.front().width());
     const auto height = static_cast<double>(levels.front().height());
-    const double step =
-        std::max(std::hypot(width * x.u, height * x.v), std::hypot(width * y.u, height * y.v));
-    const double level = std::log2(step);
+    const double numTexels = std::max(std::hypot(width * stepX.u, height * stepX.v),
+                                      std::hypot(width * stepY.u, height * stepY.v));
+    const double level = std::log2(numTexels);
     return level > 0.0 ? std::min(level, static_cast<double>(levels.size() - 1)) : 0.0;
 }
 
@@ -98,31 +107,72 @@ bool Resource::sampleFiltered(std::span<float> values, const TexturePosition& po
                               const TexturePosition& footprintX, const TexturePosition& footprintY,
                               base::TextureOrigin origin) const
 {
-    const double v = isFlipped(*this, origin) ? 1.0 - position.v : position.v;
-    size_t filled = 0;
+    const double v = hasOtherOrigin(origin) ? -position.v : position.v;
+    const bool interpolates = channel != base::TextureChannel::AnisoRotation;
+    size_t numFilled = 0;
     for (const Plane& plane : planes) {
-        if (plane.levels->empty() || plane.levels->front().isEmpty())
+        if (plane.levels->empty())
             return false;
-        const MipChain& levels = *plane.levels;
-        const double detail = getLevelOfDetail(levels, footprintX, footprintY);
-        const auto level = static_cast<size_t>(detail);
-        const auto share = static_cast<float>(detail - static_cast<double>(level));
-        const size_t count = levels[level].channels();
-        if (filled + count > values.size())
+        const double detail = getLevelOfDetail(*plane.levels, footprintX, footprintY);
+        const Texture* level = plane.levels->data() + static_cast<size_t>(detail);
+        const auto share = static_cast<float>(detail - std::floor(detail));
+        const size_t count = level->channels();
+        if (level->isEmpty() || numFilled + count > values.size())
             return false;
-        const std::span<float> target = values.subspan(filled, count);
-        sampleBilinear(levels[level], position.u, v, 0, target);
-        if (share > 0.0f) {
-            if (levels[level + 1].channels() != count)
+        const std::span<float> target = values.subspan(numFilled, count);
+        sampleTexture(*level, position.u, v, position.slice, interpolates, target);
+        if (share > 0.0f && interpolates) {
+            const Texture& coarser = level[1];
+            if (coarser.channels() != count)
                 return false;
-            std::vector<float> coarser(count);
-            sampleBilinear(levels[level + 1], position.u, v, 0, coarser);
+            TexelBuffer buffer(count);
+            sampleTexture(coarser, position.u, v, position.slice, true, buffer.values());
             for (size_t i = 0; i < count; ++i)
-                target[i] = share * coarser[i] + (1.0f - share) * target[i];
+                target[i] = share * buffer.values()[i] + (1.0f - share) * target[i];
         }
-        filled += count;
+        numFilled += count;
     }
-    return filled == values.size();
+    return numFilled == values.size();
+}
+
+namespace {
+
+/// One axis of a window over the surface, in fractions of the texture. One without a size spans the window.
+struct WindowAxis
+{
+    WindowAxis(double textureMM, uint32_t numPixels, double windowMM, double offsetMM) : step(1.0 / numPixels)
+    {
+        if (!(textureMM > 0 && std::isfinite(textureMM)))
+            textureMM = windowMM;
+        if (textureMM > 0) {
+            step *= windowMM / textureMM;
+            offset = offsetMM / textureMM;
+        }
+    }
+
+    double operator[](uint32_t pixel) const { return (pixel + 0.5) * step + offset; }
+
+    double step, offset = 0.0;
+};
+
+} // namespace
+
+bool Resource::renderToTexture(Texture& output, base::TextureOrigin origin, PixelSize size, SizeMM sizeMM,
+                               SizeMM offsetMM) const
+{
+    if (planes.empty())
+        return false;
+    output.setSize(size.width, size.height, getLevelExtent(0).depth, getNumChannels());
+    const WindowAxis columns(widthMM, size.width, sizeMM.width, offsetMM.width);
+    const WindowAxis rows(heightMM, size.height, sizeMM.height, offsetMM.height);
+    for (uint64_t slice = 0; slice < output.depth(); ++slice)
+        for (uint32_t y = 0; y < size.height; ++y)
+            for (uint32_t x = 0; x < size.width; ++x)
+                if (!sampleFiltered({output.pixel(x, y, slice), output.channels()},
+                                    {columns[x], rows[y], slice}, {columns.step, 0.0}, {0.0, rows.step},
+                                    origin))
+                    return false;
+    return true;
 }
 
 } // namespace zel::items

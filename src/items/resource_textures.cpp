@@ -9,90 +9,76 @@ namespace zel::items {
 
 namespace {
 
-/// The level of a plane, shared with the resource.
+using Texture = base::Texture<float>;
+
+/// The plane's level, or its last one, shared with the resource.
 TexturePointer shareLevel(const Resource::Plane& plane, size_t level)
 {
     return {plane.levels, &(*plane.levels)[std::min(level, plane.levels->size() - 1)]};
 }
 
-struct Resizing
+Texture repeatChannel(const Texture& source, uint64_t numChannels)
 {
-    SizeMM source, target;
-    bool isPhysical; ///< whether the texture repeats or is cropped
-    TexelCounts texels;
-};
-
-/// The level at the wanted size; itself when it has that already, and null when it can't.
-TexturePointer resize(const TexturePointer& texture, const Resizing& resizing)
-{
-    if (!resizing.isPhysical && texture->width() == resizing.texels.width &&
-        texture->height() == resizing.texels.height)
-        return texture;
-    auto resized = std::make_shared<base::Texture<float>>(
-        resizeTextureToPhysicalSize(*texture, resizing.source, resizing.target, resizing.texels));
-    return resized->isEmpty() ? nullptr : resized;
-}
-
-TexturePointer repeatChannel(const base::Texture<float>& source, uint64_t numChannels)
-{
-    auto output =
-        std::make_shared<base::Texture<float>>(source.width(), source.height(), source.depth(), numChannels);
-    float* values = output->data();
+    Texture output(source.width(), source.height(), source.depth(), numChannels);
+    float* values = output.data();
     for (const float* value = source.data(); value != source.dataEnd(); ++value)
         values = std::fill_n(values, numChannels, *value);
     return output;
 }
 
-/// One plane's texture, resized, its single channel repeated if need be.
+/// The texture of the only plane. A single channel serves any number.
 TexturePointer gatherPlane(const Resource::Plane& plane, size_t level, const base::ImageExtents& wanted,
-                           const Resizing& resizing)
+                           const TextureResizing& resizing)
 {
-    TexturePointer texture = shareLevel(plane, level);
-    const bool repeatsChannel = texture->channels() == 1 && wanted.channels > 1;
-    if (texture->depth() != wanted.depth || (texture->channels() != wanted.channels && !repeatsChannel))
+    const TexturePointer texture = shareLevel(plane, level);
+    const bool isRepeated = texture->channels() == 1 && wanted.channels > 1;
+    if (texture->depth() != wanted.depth || (texture->channels() != wanted.channels && !isRepeated))
         return nullptr;
-    texture = resize(texture, resizing);
-    return texture && repeatsChannel ? repeatChannel(*texture, wanted.channels) : texture;
+    const TexturePointer resized = resizeTextureToPhysicalSize(texture, resizing);
+    return isRepeated ? std::make_shared<Texture>(repeatChannel(*resized, wanted.channels)) : resized;
 }
 
 /// The channels of all planes, one after the other.
-TexturePointer gatherPlanes(std::span<const Resource::Plane> planes, size_t level,
-                            const base::ImageExtents& wanted, const Resizing& resizing)
+std::shared_ptr<Texture> gatherPlanes(std::span<const Resource::Plane> planes, size_t level,
+                                      const base::ImageExtents& wanted, const TextureResizing& resizing)
 {
-    auto output = std::make_shared<base::Texture<float>>(wanted);
+    auto output = std::make_shared<Texture>(wanted);
     uint64_t channel = 0;
     for (const Resource::Plane& plane : planes) {
         if (plane.levels->empty())
             continue;
-        const TexturePointer texture = resize(shareLevel(plane, level), resizing);
-        if (!texture || texture->depth() != wanted.depth || channel + texture->channels() > wanted.channels)
+        const TexturePointer texture = shareLevel(plane, level);
+        if (texture->isEmpty() || texture->depth() != wanted.depth ||
+            channel + texture->channels() > wanted.channels)
             return nullptr;
-        base::copyImageChannels(*output, channel, 0, texture->channels(), *texture);
+        base::copyImageChannels(*output, channel, 0, texture->channels(),
+                                *resizeTextureToPhysicalSize(texture, resizing));
         channel += texture->channels();
     }
     return channel == wanted.channels ? output : nullptr;
 }
 
-/// Reverses the rows and converts the colours, in one pass over the texture.
-TexturePointer convert(const base::Texture<float>& source, const color::ColorTransform* transform, bool flips)
+/// Converts the colours and turns the rows around, in one pass over the texture.
+Texture convert(const Texture& source, const color::ColorTransform* transform, bool flips)
 {
     const uint64_t numOutputs = transform ? transform->getNumOutputChannels() : source.channels();
-    auto output =
-        std::make_shared<base::Texture<float>>(source.width(), source.height(), source.depth(), numOutputs);
+    Texture output(source.width(), source.height(), source.depth(), numOutputs);
     const uint64_t rowLength = source.width() * source.channels();
-    // Without a flip the whole texture is a single row.
-    const uint64_t numRows = flips ? source.height() : 1;
-    const uint64_t length = flips ? rowLength : source.numValues();
-    for (uint64_t slice = 0; slice < (flips ? source.depth() : 1); ++slice)
-        for (uint64_t y = 0; y < numRows; ++y) {
-            const float* row = source.pixel(0, flips ? source.height() - 1 - y : 0, slice);
+    for (uint64_t slice = 0; slice < source.depth(); ++slice)
+        for (uint64_t y = 0; y < source.height(); ++y) {
+            const float* row = source.pixel(0, flips ? source.height() - 1 - y : y, slice);
+            float* outputRow = output.pixel(0, y, slice);
             if (transform)
-                transform->apply({row, row + length, source.channels()},
-                                 {output->pixel(0, y, slice), numOutputs});
+                transform->apply({row, row + rowLength, source.channels()}, {outputRow, numOutputs});
             else
-                std::copy_n(row, length, output->pixel(0, y, slice));
+                std::copy_n(row, rowLength, outputRow);
         }
     return output;
+}
+
+bool isEmpty(const base::ImageExtents& extents)
+{
+    return extents.width == 0 || extents.height == 0 || extents.depth == 0 || extents.channels == 0;
 }
 
 } // namespace
@@ -101,58 +87,57 @@ TexturePointer Resource::loadTexture(const TextureRequest& request) const
 {
     const base::ImageExtents stored = getLevelExtent(request.level);
     base::ImageExtents wanted = request.extents.value_or(stored);
-    const Route route = getColorTransformTo(request.colorSpec);
-    if (stored == base::ImageExtents() || wanted.channels == 0 || !route.exists)
+    if (isEmpty(stored) || isEmpty(wanted))
         return nullptr;
-    if (route.transform) {
-        if (request.extents && wanted.channels != route.transform->getNumOutputChannels())
-            return nullptr;
-        wanted.channels = route.transform->getNumInputChannels();
-    }
+    const auto [exists, transform] = getColorTransformTo(request.colorSpec);
+    if (!exists || (transform && request.extents && wanted.channels != transform->getNumOutputChannels()))
+        return nullptr;
+    if (transform)
+        wanted.channels = transform->getNumInputChannels();
 
     const SizeMM size{widthMM, heightMM};
-    const SizeMM target = request.sizeMM.value_or(size);
-    const TexelCounts texels{stored.width, stored.height};
-    const Resizing resizing{
-        size, target, getPhysicalExtent(stored, size, target) != texels, {wanted.width, wanted.height}};
+    const TextureResizing resizing{size, request.sizeMM.value_or(size), wanted.width, wanted.height,
+                                   channel != base::TextureChannel::AnisoRotation};
     const TexturePointer gathered = planes.size() == 1
                                         ? gatherPlane(planes.front(), request.level, wanted, resizing)
                                         : gatherPlanes(planes, request.level, wanted, resizing);
-    const bool flips = request.origin.isListed() && textureOrigin.isListed() &&
-                       request.origin != textureOrigin && maxHeightPixel(request.level) > 1;
-    return gathered && (flips || route.transform) ? convert(*gathered, route.transform.get(), flips)
-                                                  : gathered;
-}
-
-bool Resource::renderToTexture(base::Texture<float>& output, base::TextureOrigin origin, PixelSize size,
-                               SizeMM sizeMM, SizeMM offsetMM) const
-{
-    if (planes.empty())
-        return false;
-    output.setSize(size.width, size.height, std::max<uint64_t>(getLevelExtent(0).depth, 1), getNumChannels());
-    const SizeMM extent{widthMM > 0 ? widthMM : 1.0, heightMM > 0 ? heightMM : 1.0};
-    const SizeMM pitch{sizeMM.width / size.width, sizeMM.height / size.height};
-    const TexturePosition stepX{pitch.width / extent.width, 0.0, 0};
-    const TexturePosition stepY{0.0, pitch.height / extent.height, 0};
-    for (uint32_t y = 0; y < size.height; ++y)
-        for (uint32_t x = 0; x < size.width; ++x)
-            sampleFiltered({output.pixel(x, y), output.channels()},
-                           {((x + 0.5) * pitch.width + offsetMM.width) / extent.width,
-                            ((y + 0.5) * pitch.height + offsetMM.height) / extent.height, 0},
-                           stepX, stepY, origin);
-    return true;
+    const bool flips = hasOtherOrigin(request.origin) && wanted.height > 1;
+    return gathered && (transform || flips)
+               ? std::make_shared<Texture>(convert(*gathered, transform.get(), flips))
+               : gathered;
 }
 
 bool Resource::mergePlanes()
 {
     if (planes.size() < 2)
         return !planes.empty();
-    auto merged = std::make_shared<MipChain>(getNumLevels());
-    const SizeMM size{widthMM > 0 ? widthMM : 1.0, heightMM > 0 ? heightMM : 1.0};
-    for (size_t level = 0; level < merged->size(); ++level)
-        renderToTexture((*merged)[level], textureOrigin, getPixelSize(level), size, {});
+    auto merged = std::make_shared<MipChain>();
+    for (size_t level = 0; level < getNumLevels(); ++level) {
+        const base::ImageExtents extents{maxWidthPixel(level), maxHeightPixel(level), getLevelExtent(0).depth,
+                                         getNumChannels()};
+        const auto texture = gatherPlanes(
+            planes, level, extents,
+            {{}, {}, extents.width, extents.height, channel != base::TextureChannel::AnisoRotation});
+        if (!texture)
+            return false;
+        merged->push_back(std::move(*texture));
+    }
     planes.assign(1, {std::move(merged), {}, {}});
     return true;
+}
+
+ResourcePointer convertResourceColorSpec(const Resource& resource, const color::ColorSpecPointer& target)
+{
+    const color::ColorTransformPointer transform = resource.getColorTransformTo(target).transform;
+    auto converted = std::make_shared<Resource>(resource);
+    if (!transform || !converted->mergePlanes())
+        return nullptr;
+    auto levels = std::make_shared<MipChain>();
+    for (const Texture& level : *converted->planes.front().levels)
+        levels->push_back(convert(level, transform.get(), false));
+    converted->planes.assign(1, {std::move(levels), {}, {}});
+    converted->setColorSpec(target);
+    return converted;
 }
 
 } // namespace zel::items

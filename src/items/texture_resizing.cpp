@@ -4,83 +4,104 @@
 #include <cmath>
 
 #include "base/image_resampling.h"
-#include "nodes/parameter_vocabulary.h"
 
 namespace zel::items {
 
 namespace {
 
-/// A repeated texture may take as many texels as this on its way to its final size.
-constexpr double kMaxRepeatedTexels = 0x1p30;
+using Texture = base::Texture<float>;
 
-double getScale(double source, double target)
+/// One axis of a texture that repeats: `covered` texels in a row become `target` texels.
+struct Axis
 {
-    return source > 0 && target > 0 && std::isfinite(target / source) ? target / source : 1.0;
+    uint64_t size, covered, target;
+
+    bool isUnchanged() const { return covered == size && target == size; }
+};
+
+bool isSize(double millimetres)
+{
+    return millimetres > 0 && std::isfinite(millimetres);
 }
 
-double scaleExtent(uint64_t extent, double scale)
+Axis makeAxis(uint64_t size, double sourceMM, double targetMM, uint64_t target)
 {
-    return std::floor(std::max(static_cast<double>(extent) * scale, 1.0) + 0.5);
+    constexpr double kMostTexels = 0x1p32;
+    const double scale = isSize(sourceMM) && isSize(targetMM) ? targetMM / sourceMM : 1.0;
+    const double covered = std::clamp(static_cast<double>(size) * scale, 1.0, kMostTexels);
+    return {size, static_cast<uint64_t>(covered + 0.5), target};
 }
 
-/// The texture again and again, cut off at the output's edges.
-void repeatTexture(const base::Texture<float>& source, base::Texture<float>& output)
+/// Where a texture repeats more often than there is time to visit, a coarser one serves as well: it still has
+/// many texels for each target texel.
+Axis coarsen(const Axis& axis)
 {
-    const uint64_t rowLength = source.width() * source.channels();
-    for (uint64_t slice = 0; slice < output.depth(); ++slice)
-        for (uint64_t y = 0; y < output.height(); ++y)
-            for (uint64_t x = 0; x < output.width(); x += source.width()) {
-                const uint64_t length = std::min(rowLength, (output.width() - x) * source.channels());
-                std::copy_n(source.pixel(0, y % source.height(), slice), length, output.pixel(x, y, slice));
-            }
+    constexpr uint64_t kQuicklyVisited = 65536;
+    const uint64_t limit = std::max({kQuicklyVisited, 16 * axis.target, 2 * axis.size});
+    if (axis.covered <= limit)
+        return axis;
+    const uint64_t size = std::max<uint64_t>(axis.size * limit / axis.covered, 1);
+    return {size, size == 1 ? axis.target : axis.covered * size / axis.size, axis.target};
 }
 
-void resample(const base::Texture<float>& source, const TexelCounts& target, base::Texture<float>& output)
+Texture average(const Texture& source, uint64_t width, uint64_t height, uint64_t coveredWidth,
+                uint64_t coveredHeight)
 {
-    if (source.numPixels() == 1) {
-        output.setSize(target.width, target.height, source.depth(), source.channels());
-        nodes::fillImageWithPixel(output, {source.data(), source.channels()});
-    } else {
-        base::resizeImage(source, target.width, target.height, output);
-    }
+    Texture output;
+    base::resampleImageAreaAverage(source, width, height, output, coveredWidth, coveredHeight);
+    return output;
+}
+
+/// Averages along axes that shrink, then interpolates along axes that grow.
+Texture resample(const Texture& source, const Axis& columns, const Axis& rows)
+{
+    const Axis fewerColumns = coarsen(columns), fewerRows = coarsen(rows);
+    if (fewerColumns.size != columns.size || fewerRows.size != rows.size)
+        return resample(average(source, fewerColumns.size, fewerRows.size, columns.size, rows.size),
+                        fewerColumns, fewerRows);
+
+    Texture output = average(source, std::min(columns.covered, columns.target),
+                             std::min(rows.covered, rows.target), columns.covered, rows.covered);
+    if (output.width() == columns.target && output.height() == rows.target)
+        return output;
+    Texture enlarged;
+    base::resampleImageBilinear(output, columns.target, rows.target, enlarged);
+    return enlarged;
+}
+
+uint64_t nearestTexel(const Axis& axis, uint64_t target)
+{
+    return (2 * target + 1) * axis.covered / (2 * axis.target) % axis.size;
+}
+
+Texture pickTexels(const Texture& source, const Axis& columns, const Axis& rows)
+{
+    Texture output(columns.target, rows.target, source.depth(), source.channels());
+    std::vector<uint64_t> texels(columns.target);
+    for (uint64_t x = 0; x < texels.size(); ++x)
+        texels[x] = nearestTexel(columns, x) * source.channels();
+    float* values = output.data();
+    for (uint64_t slice = 0; slice < source.depth(); ++slice)
+        for (uint64_t y = 0; y < rows.target; ++y) {
+            const float* row = source.pixel(0, nearestTexel(rows, y), slice);
+            for (const uint64_t texel : texels)
+                values = std::copy_n(row + texel, source.channels(), values);
+        }
+    return output;
 }
 
 } // namespace
 
-TexelCounts getPhysicalExtent(const base::ImageExtents& texels, const SizeMM& source, const SizeMM& target)
+TexturePointer resizeTextureToPhysicalSize(const TexturePointer& texture, const TextureResizing& resizing)
 {
-    const double width = scaleExtent(texels.width, getScale(source.width, target.width));
-    const double height = scaleExtent(texels.height, getScale(source.height, target.height));
-    if (width * height > kMaxRepeatedTexels)
-        return {0, 0};
-    return {static_cast<uint64_t>(width), static_cast<uint64_t>(height)};
-}
-
-base::Texture<float> resizeTextureToPhysicalSize(const base::Texture<float>& source, const SizeMM& sourceSize,
-                                                 const SizeMM& targetSize, const TexelCounts& target)
-{
-    base::Texture<float> output;
-    const TexelCounts repeated = getPhysicalExtent(source.extents(), sourceSize, targetSize);
-    if (repeated.width == 0)
-        return output;
-    if (source.numPixels() == 1 || repeated == TexelCounts{source.width(), source.height()}) {
-        resample(source, target, output);
-        return output;
-    }
-    if (repeated.width <= target.width && repeated.height <= target.height) {
-        output.setSize(repeated.width, repeated.height, source.depth(), source.channels());
-        repeatTexture(source, output);
-    } else {
-        base::resampleImageAreaAverage(source, std::min(repeated.width, target.width),
-                                       std::min(repeated.height, target.height), output, repeated.width,
-                                       repeated.height);
-    }
-    if (TexelCounts{output.width(), output.height()} != target) {
-        base::Texture<float> enlarged;
-        base::resampleImageBilinear(output, target.width, target.height, enlarged);
-        output = std::move(enlarged);
-    }
-    return output;
+    const auto& [source, target, width, height, interpolates] = resizing;
+    const Axis columns = makeAxis(texture->width(), source.width, target.width, width);
+    const Axis rows = makeAxis(texture->height(), source.height, target.height, height);
+    if (columns.isUnchanged() && rows.isUnchanged())
+        return texture;
+    const bool isSingleTexel = texture->width() * texture->height() == 1;
+    return std::make_shared<Texture>(isSingleTexel || !interpolates ? pickTexels(*texture, columns, rows)
+                                                                    : resample(*texture, columns, rows));
 }
 
 } // namespace zel::items

@@ -1,24 +1,18 @@
 #pragma once
 
-#include <optional>
-
 #include "items/resource.h"
 
 namespace zel::items {
 
-struct TexelCounts
+struct TextureResizing
 {
+    SizeMM source, target; ///< physical sizes; one that is 0 counts as equal to the other
     uint64_t width, height;
-    bool operator==(const TexelCounts&) const = default;
+    bool interpolates; ///< otherwise each texel is one of the source's
 };
 
-/// How many texels a texture of the source size covers at the other one: more when it repeats, fewer when it
-/// is cropped. Sizes that aren't positive count as equal.
-TexelCounts getPhysicalExtent(const base::ImageExtents& texels, const SizeMM& source, const SizeMM& target);
-
-/// Repeats or crops the texture to the physical size and then resamples it to the number of texels. An empty
-/// texture when that would take too long.
-base::Texture<float> resizeTextureToPhysicalSize(const base::Texture<float>& source, const SizeMM& sourceSize,
-                                                 const SizeMM& targetSize, const TexelCounts& target);
+/// Repeats the texture up to a larger physical size, or crops it to a smaller one, and then brings it to the
+/// number of texels. The texture itself when nothing has to change.
+TexturePointer resizeTextureToPhysicalSize(const TexturePointer& texture, const TextureResizing& resizing);
 
 } // namespace zel::items

@@ -152,6 +152,7 @@ TEST(ImageResampling, ResizesByTheWayTheSizesChange)
         {"the same size, with every slice", makeImage(2, 1, {1, 2, 3, 4}), 2, 1, {1, 2, 3, 4}},
         {"smaller, with every slice", makeImage(2, 1, {1, 2, 3, 4}), 1, 1, {1.5f, 3.5f}},
         {"larger: read at 0.25, 0.75, 1.25 and 1.75", makeImage(2, 1, pair, 3), 4, 1, {5, 7, 8, 8}},
+        {"larger, with every slice", makeImage(1, 1, {1, 2}), 2, 1, {1, 1, 2, 2}},
         {"narrower and higher: 1 and 6 first", makeImage(4, 1, {0, 2, 4, 8}), 2, 2, {3.5f, 6, 3.5f, 6}},
         {"wider and lower: 1 and 6 first", makeImage(1, 4, {0, 2, 4, 8}), 2, 2, {3.5f, 3.5f, 6, 6}},
         {"nothing", makeImage(2, 1, pair), 0, 1, {}},

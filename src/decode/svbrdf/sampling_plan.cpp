@@ -327,10 +327,8 @@ private:
         const auto scale = [](double extent, double size) {
             return size > 0 && extent > 0 ? extent / size : 1.0;
         };
-        const bool isFlipped =
-            origin_.isListed() && resource.textureOrigin.isListed() && origin_ != resource.textureOrigin;
         return {scale(extent_.width, resource.widthMM),
-                scale(extent_.height, resource.heightMM) * (isFlipped ? -1.0 : 1.0)};
+                scale(extent_.height, resource.heightMM) * (resource.hasOtherOrigin(origin_) ? -1.0 : 1.0)};
     }
 
     SamplingPlan& plan_;
