@@ -214,6 +214,9 @@ bool GroupValues::readCompoundDataset(const std::string& name, TableColumns& col
         if (!wantedColumns.empty() && std::ranges::find(wantedColumns, member) == wantedColumns.end())
             continue;
         const Hdf5Handle stored(H5Tget_member_type(dataset.type(), i));
+        // HDF5 1.10 reads members of a damaged type where their offsets say, even outside the row.
+        if (H5Tget_member_offset(dataset.type(), i) + H5Tget_size(stored) > H5Tget_size(dataset.type()))
+            return false;
         Hdf5Handle type(H5Tget_native_type(stored, H5T_DIR_ASCEND));
         auto column = makeColumn(type, dataset.numElements(),
                                  std::make_index_sequence<std::variant_size_v<TableColumn>>());

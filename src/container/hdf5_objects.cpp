@@ -1,5 +1,6 @@
 #include "container/hdf5_objects.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "base/logging.h"
@@ -82,7 +83,9 @@ std::vector<Link> listLinks(hid_t group)
             return -1;
         }
     };
-    requireHdf5(H5Literate(group, H5_INDEX_NAME, H5_ITER_INC, nullptr, add, &links));
+    // HDF5 1.10 can crash when it sorts the links of a damaged group itself.
+    requireHdf5(H5Literate(group, H5_INDEX_NAME, H5_ITER_NATIVE, nullptr, add, &links));
+    std::ranges::sort(links, {}, &Link::name);
     return links;
 }
 

@@ -15,6 +15,12 @@ namespace {
 constexpr char kReferenceTag[] = "reference to a text";
 constexpr size_t kReferenceSize = 16;
 
+/// Texts of variable length, whose characters a damaged file may declare to be gigabytes large.
+bool isTextOfBytes(hid_t type)
+{
+    return H5Tis_variable_str(type) > 0 && H5Tget_size(Hdf5Handle(H5Tget_super(type))) == 1;
+}
+
 /// HDF5 hands the references over as they are stored.
 herr_t keepReference(hid_t source, hid_t destination, H5T_cdata_t* data, size_t, size_t, size_t, void*, void*,
                      hid_t)
@@ -27,7 +33,7 @@ herr_t keepReference(hid_t source, hid_t destination, H5T_cdata_t* data, size_t,
     char* tag = H5Tget_tag(destination);
     const bool isOurs = tag && std::string_view(tag) == kReferenceTag;
     H5free_memory(tag);
-    return isOurs && H5Tis_variable_str(source) > 0 ? 0 : -1;
+    return isOurs && isTextOfBytes(source) ? 0 : -1;
 }
 
 template <class T>

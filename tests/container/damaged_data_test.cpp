@@ -2,6 +2,8 @@
 
 #include <cstring>
 #include <fstream>
+#include <functional>
+#include <sstream>
 
 #include "container/attribute_values.h"
 #include "container/group_values.h"
@@ -161,14 +163,21 @@ TEST(DamagedData, UnpackedChunksShorterThanTheirArray)
     EXPECT_FALSE(OpenFile(image).values.readIntDataset("data", numbers.data(), count));
 }
 
-TEST(DamagedData, HeadersShorterThanTheirArray)
+/// The bytes of a file in the oldest format, which has no checksums that would have to fit.
+std::string buildInOldestFormat(const std::function<void(hid_t)>& build)
 {
-    // Files in the oldest format have no checksums that would have to fit.
     const test::TemporaryFolder folder;
     const std::string path = folder / "old.zel";
+    build(Hdf5Handle(H5Fcreate(path.c_str(), H5F_ACC_EXCL, H5P_DEFAULT, H5P_DEFAULT)));
+    std::stringstream bytes;
+    bytes << std::ifstream(path, std::ios::binary).rdbuf();
+    return bytes.str();
+}
+
+TEST(DamagedData, HeadersShorterThanTheirArray)
+{
     constexpr uint64_t kCount = 123, kClaim = 1'000'000;
-    {
-        const Hdf5Handle file(H5Fcreate(path.c_str(), H5F_ACC_EXCL, H5P_DEFAULT, H5P_DEFAULT));
+    std::string image = buildInOldestFormat([&](hid_t file) {
         const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
         H5Pset_layout(creation, H5D_COMPACT);
         const hsize_t count = kCount;
@@ -177,10 +186,7 @@ TEST(DamagedData, HeadersShorterThanTheirArray)
             H5Dcreate2(file, "data", H5T_NATIVE_INT32, space, H5P_DEFAULT, creation, H5P_DEFAULT));
         const int32_t numbers[kCount] = {};
         ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_INT32, H5S_ALL, H5S_ALL, H5P_DEFAULT, numbers), 0);
-    }
-    std::stringstream stream;
-    stream << std::ifstream(path, std::ios::binary).rdbuf();
-    std::string image = stream.str();
+    });
     std::vector<int32_t> numbers(kClaim);
     EXPECT_TRUE(OpenFile(image).values.readIntDataset("data", numbers.data(), kCount));
 
@@ -189,6 +195,41 @@ TEST(DamagedData, HeadersShorterThanTheirArray)
     const OpenFile opened(image);
     EXPECT_TRUE(opened.values.hasDataset("data"));
     EXPECT_FALSE(opened.values.readIntDataset("data", numbers.data(), kClaim));
+}
+
+TEST(DamagedData, TypesLargerThanTheirValues)
+{
+    std::string image = buildInOldestFormat([](hid_t file) {
+        writeStringAttribute(file, "text", {"Woven"});
+        const Hdf5Handle row(H5Tcreate(H5T_COMPOUND, sizeof(float)));
+        H5Tinsert(row, "column", 0, H5T_NATIVE_FLOAT);
+        const hsize_t count = 3;
+        const Hdf5Handle space(H5Screate_simple(1, &count, nullptr));
+        const Hdf5Handle dataset(
+            H5Dcreate2(file, "table", row, space, H5P_DEFAULT, H5P_DEFAULT, H5P_DEFAULT));
+        const float values[] = {1.0f, 2.0f, 3.0f};
+        ASSERT_GE(H5Dwrite(dataset, row, H5S_ALL, H5S_ALL, H5P_DEFAULT, values), 0);
+    });
+    const auto readText = [&] {
+        const OpenFile opened(image);
+        base::EncodedString text;
+        return readStringAttribute(opened.values.group(), "text", text, *opened.settings);
+    };
+    const auto readTable = [&] {
+        TableColumns columns;
+        return OpenFile(image).values.readCompoundDataset("table", columns);
+    };
+    EXPECT_TRUE(readText());
+    EXPECT_TRUE(readTable());
+
+    // A text's type of 16 bytes holds that of its characters, of one byte.
+    const size_t text = image.find(bytesOf(uint32_t{16}) + bytesOf(uint32_t{16}) + bytesOf(uint32_t{1}));
+    ASSERT_NE(text, std::string::npos);
+    image.replace(text + 8, 4, bytesOf(uint32_t{1} << 28));
+    EXPECT_FALSE(readText());
+    // The offset of a column follows its name, which fills up to a multiple of 8 bytes.
+    image.replace(image.find("column") + 8, 4, bytesOf(uint32_t{1} << 28));
+    EXPECT_FALSE(readTable());
 }
 
 } // namespace
