@@ -212,6 +212,16 @@ bool equalsIgnoringCase(std::string_view a, std::string_view b)
     return std::ranges::equal(a, b, {}, lower, lower);
 }
 
+std::string writeBracketedList(std::string_view characters)
+{
+    std::string list;
+    for (const char c : characters) {
+        list += list.empty() ? '[' : ' ';
+        list += c;
+    }
+    return list.empty() ? list : list + ']';
+}
+
 std::string toDecimalString(uint64_t value)
 {
     return std::to_string(value);

@@ -59,6 +59,9 @@ std::vector<std::wstring> decodeStringList(std::span<const std::string> texts, b
 /// Folds the case of ASCII letters only, whatever the host's locale.
 bool equalsIgnoringCase(std::string_view a, std::string_view b);
 
+/// "[a b c]" for "abc", and nothing for nothing: how messages name the TypeKey that they miss.
+std::string writeBracketedList(std::string_view characters);
+
 std::string toDecimalString(uint64_t value);
 std::string toDecimalString(int32_t value);
 

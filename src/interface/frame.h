@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <exception>
+#include <stdexcept>
 #include <utility>
 
 #include "base/logging.h"
@@ -14,6 +15,13 @@ void logFailure(base::ChannelLogger logger, const char* function, const char* me
 
 /// A count or size as exported functions answer it. One that int doesn't hold is an error.
 int checkedCount(uint64_t count);
+
+/// Throws std::runtime_error with the message unless the condition holds.
+inline void require(bool condition, const char* message)
+{
+    if (!condition)
+        throw std::runtime_error(message);
+}
 
 /// Runs the body of an exported function. No exception reaches the host: it becomes an error record under the
 /// function's qualified name, and the function answers `neutral`.

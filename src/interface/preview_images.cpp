@@ -1,7 +1,6 @@
 #include <zel/decoding/preview_images.h>
 
 #include <algorithm>
-#include <stdexcept>
 
 #include "interface/frame.h"
 #include "interface/handles.h"
@@ -19,12 +18,6 @@ using base::TextureChannel;
 using base::TextureOrigin;
 using container::ZelRepresentationNode;
 using container::ZelResourceNode;
-
-void require(bool condition, const char* message)
-{
-    if (!condition)
-        throw std::runtime_error(message);
-}
 
 ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle)
 {

@@ -74,6 +74,13 @@ TEST(Text, MalformedTextIsNotConverted)
         EXPECT_THROW(EncodedString::fromWide(lone), std::range_error);
 }
 
+TEST(Text, CharactersAreListedInBrackets)
+{
+    EXPECT_EQ(writeBracketedList("abc"), "[a b c]");
+    EXPECT_EQ(writeBracketedList("a"), "[a]");
+    EXPECT_EQ(writeBracketedList(""), "");
+}
+
 TEST(Text, NumbersAreDecimal)
 {
     EXPECT_EQ(toDecimalString(std::numeric_limits<uint64_t>::max()), "18446744073709551615");

@@ -109,8 +109,12 @@ TEST(Representations, HaveTheLayersOfTheirLayeringOperator)
 }
 
 /// Takes what is named "good".
-struct DecoderOfGoodNodes : decode::CPUDecoderInterface
+struct DecoderOfGoodNodes : decode::CPUDecoder
 {
+    void eval(const decode::TexelPosition&, const brdf::Vector3&, const brdf::Vector3&, float*,
+              float*) const override
+    {
+    }
     bool canDecode(const container::ZelRepresentationNode& node) const override
     {
         return node.name() == "good";
@@ -119,7 +123,7 @@ struct DecoderOfGoodNodes : decode::CPUDecoderInterface
 
 TEST(Representations, AreSupportedByVersionAndDecoder)
 {
-    decode::registerCPUDecoderCreator("ClassForHosts", []() -> std::unique_ptr<decode::CPUDecoderInterface> {
+    decode::registerCPUDecoderCreator("ClassForHosts", []() -> std::unique_ptr<decode::CPUDecoder> {
         return std::make_unique<DecoderOfGoodNodes>();
     });
     for (const char* key : {"ClassForHosts", "SVBSDF"})

@@ -51,18 +51,22 @@ void MaterialBuilder::set(const GroupBuilder& model, const std::string& paramete
         resource.set("TextureOrigin", texture.origin);
     if (!texture.colorSpec.empty()) {
         addColorSpec(texture.colorSpec);
-        resource.link("ColorSpec", "$(COLORSPECS)/" + std::string(texture.colorSpec));
+        resource.set("Type", "Color").link("ColorSpec", "$(COLORSPECS)/" + std::string(texture.colorSpec));
     }
 }
 
 void MaterialBuilder::addColorSpec(std::string_view name)
 {
     constexpr float kThird = 1.0f / 3.0f;
-    const GroupBuilder colors = file_.group("@ColorSpecs", "Collection<ColorSpec>")
-                                    .group(name, "ColorSpec")
-                                    .group("@Chromaticities", "Regular");
-    if (H5Lexists(colors.id(), "WhitePoint", H5P_DEFAULT) > 0)
+    const GroupBuilder specs = file_.group("@ColorSpecs", "Collection<ColorSpec>");
+    if (H5Lexists(specs.id(), std::string(name).c_str(), H5P_DEFAULT) > 0)
         return; // another texture has it
+    const GroupBuilder spec = specs.group(name, "ColorSpec");
+    if (name == "400,500,600 nm") {
+        spec.set("Type", "Spectral").set("Wavelengths", {400.0f, 500.0f, 600.0f});
+        return;
+    }
+    const GroupBuilder colors = spec.group("@Chromaticities", "Regular");
     colors.set("WhitePoint", {kThird, kThird});
     if (name == "sRGB,E")
         colors.set("RedPrimary", {0.64f, 0.33f})

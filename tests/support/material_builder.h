@@ -10,7 +10,7 @@ struct TestTexture
     hsize_t width = 1, height = 1;
     std::vector<float> values; ///< a texel's channels lie together
     float sizeMM = 0.0f;       ///< 0: no texture, or one without a size
-    std::string_view colorSpec = "";
+    std::string_view colorSpec = ""; ///< "sRGB,E", "XYZ,E" or "400,500,600 nm"
     std::string_view origin = "";
 };
 

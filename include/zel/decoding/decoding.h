@@ -3,6 +3,7 @@
 // The whole interface of the library.
 #include <zel/decoding/compatibility.h>
 #include <zel/decoding/concurrency.h>
+#include <zel/decoding/cpu_decoder.h>
 #include <zel/decoding/file.h>
 #include <zel/decoding/handles.h>
 #include <zel/decoding/logging.h>

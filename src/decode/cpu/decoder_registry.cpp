@@ -2,17 +2,26 @@
 
 #include "base/immortal.h"
 #include "base/named_creators.h"
+#include "decode/cpu/svbrdf_cpu.h"
+#include "items/format_version_rules.h"
 #include "nodes/representation_class.h"
 
 namespace zel::decode {
 namespace {
 
-using CPUDecoderRegistry = base::NamedCreators<CPUDecoderInterface>;
+template <class Decoder>
+std::unique_ptr<CPUDecoder> create()
+{
+    return std::make_unique<Decoder>();
+}
+
+using CPUDecoderRegistry = base::NamedCreators<CPUDecoder>;
 
 CPUDecoderRegistry& decoders()
 {
     static base::Immortal<CPUDecoderRegistry> registry(CPUDecoderRegistry{
-        // A line for each decoder.
+        {"SVBRDF", create<SvbrdfCPU>},
+        {"EnergyPreservingSVBRDF", create<SvbrdfCPU>},
     });
     return *registry;
 }
@@ -24,16 +33,27 @@ bool registerCPUDecoderCreator(std::string_view key, CPUDecoderCreator creator)
     return decoders().add(key, creator);
 }
 
-std::unique_ptr<CPUDecoderInterface> createCPUDecoderByKey(std::string_view key)
+std::unique_ptr<CPUDecoder> createCPUDecoderByKey(std::string_view key)
 {
     const CPUDecoderCreator create = decoders().find(key);
     return create ? create() : nullptr;
 }
 
-std::unique_ptr<CPUDecoderInterface> createCPUDecoderFor(const container::ZelRepresentationNode& node)
+std::unique_ptr<CPUDecoder> createCPUDecoderFor(const container::ZelRepresentationNode& node)
 {
     auto decoder = createCPUDecoderByKey(nodes::getRepresentationClass(node, true).narrowName());
     return decoder ? std::move(decoder) : createCPUDecoderByKey(node.typeKey());
+}
+
+std::unique_ptr<CPUDecoder> createAndLoadCPUDecoder(const container::ZelRepresentationNode* node,
+                                                    const color::ColorSpecPointer& target,
+                                                    base::TextureOrigin origin,
+                                                    base::ProgressListener* listener)
+{
+    if (!node || !items::isRepresentationVersionSupported(*node))
+        return nullptr;
+    auto decoder = createCPUDecoderFor(*node);
+    return decoder && decoder->loadFromNode(*node, target, origin, listener) ? std::move(decoder) : nullptr;
 }
 
 bool isRepresentationSupportedByCPUDecoder(const container::ZelRepresentationNode* node)

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <stdexcept>
 
 #include "brdf/fresnel.h"
 
@@ -29,12 +28,6 @@ inline void withTexel(const SampledSvbrdf& surface, const TexelPosition& positio
         surface.plan.sample(position.u, position.v, texel.data());
         evaluate(texel.data());
     }
-}
-
-void checkOutput(const float* color)
-{
-    if (!color)
-        throw std::runtime_error("Invalid output argument (null pointer)");
 }
 
 Vector3 vectorAt(const float* texel, uint32_t place)
@@ -101,7 +94,6 @@ void prefetchSvbrdfTexel(const SampledSvbrdf& surface, const TexelPosition& posi
 void evalSvbrdf(const SampledSvbrdf& surface, const TexelPosition& position, Vector3 light, Vector3 view,
                 float* color, float* alpha)
 {
-    checkOutput(color);
     withTexel(surface, position, [&](const float* texel) {
         const TexelLayout& layout = surface.plan.layout();
         const uint32_t numChannels = layout.numChannels;
@@ -149,7 +141,6 @@ void evalSvbrdf(const SampledSvbrdf& surface, const TexelPosition& position, Vec
 void evalSvbrdfDiracTransmission(const SampledSvbrdf& surface, const TexelPosition& position,
                                  const Vector3& light, float* color)
 {
-    checkOutput(color);
     withTexel(surface, position, [&](const float* texel) {
         const TexelLayout& layout = surface.plan.layout();
         std::copy_n(texel + layout.transmission, layout.numChannels, color);
@@ -166,7 +157,6 @@ void evalSvbrdfDiracTransmission(const SampledSvbrdf& surface, const TexelPositi
 void evalSvbrdfDiracReflection(const SampledSvbrdf& surface, const TexelPosition& position,
                                const Vector3& light, float* color, Vector3& mirrored)
 {
-    checkOutput(color);
     mirrored = {};
     const uint32_t numChannels = surface.plan.layout().numChannels;
     if (!surface.hasMirrorCoat) {

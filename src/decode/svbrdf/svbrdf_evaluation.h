@@ -4,6 +4,7 @@
 
 #include "brdf/vector3.h"
 #include "decode/svbrdf/sampling_plan.h"
+#include "decode/target/texel_position.h"
 
 namespace zel::decode {
 
@@ -23,16 +24,7 @@ struct SampledSvbrdf
     bool hasMirrorCoat;
 };
 
-/// A place on the surface, in units of the decoder's extent, and maybe its texel as prefetchSvbrdfTexel
-/// filled it.
-struct TexelPosition
-{
-    float u = 0.0f, v = 0.0f;
-    const float* prefetched = nullptr;
-};
-
-// Colours have as many values as the SVBRDF's specification has channels. A null colour throws
-// std::runtime_error.
+// Colours have as many values as the SVBRDF's specification has channels.
 
 size_t getSvbrdfTexelPrefetchSize(const SampledSvbrdf& surface);
 void prefetchSvbrdfTexel(const SampledSvbrdf& surface, const TexelPosition& position, float* texel);

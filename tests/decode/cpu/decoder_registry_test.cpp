@@ -8,16 +8,17 @@ namespace zel::decode {
 namespace {
 
 /// Takes what is named "good".
-class DecoderOfGoodNodes : public CPUDecoderInterface
+class DecoderOfGoodNodes : public CPUDecoder
 {
 public:
+    void eval(const TexelPosition&, const Vector3&, const Vector3&, float*, float*) const override {}
     bool canDecode(const container::ZelRepresentationNode& node) const override
     {
         return node.name() == "good";
     }
 };
 
-std::unique_ptr<CPUDecoderInterface> create()
+std::unique_ptr<CPUDecoder> create()
 {
     return std::make_unique<DecoderOfGoodNodes>();
 }

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+
+#include "decode/cpu/cpu_decoder.h"
+#include "decode/svbrdf/svbrdf_evaluation.h"
+
+namespace zel::decode {
+
+/// What decoders of SVBRDFs share, whatever these are read from.
+class SvbrdfCPUBase : public CPUDecoder
+{
+public:
+    void eval(const TexelPosition& position, const Vector3& light, const Vector3& view, float* color,
+              float* alpha) const override;
+    void evalDiracTransmission(const TexelPosition& position, const Vector3& light,
+                               float* color) const override;
+    void evalDiracReflection(const TexelPosition& position, const Vector3& light, float* color,
+                             Vector3& mirrored) const override;
+
+    size_t getTexelPrefetchBufferSize() const override;
+    void prefetchTexelForEval(const TexelPosition& position, float* texel) const override;
+
+    TabulatedBrdfResolution getTabulatedBrdfResolution() const override { return {16, 16, 128, 16, 1}; }
+
+    bool hasAlphaTransparency() const override;
+    bool hasDiracTransmission() const override;
+    bool hasCoatingWithDiracReflection() const override;
+
+    bool canDecode(const container::ZelRepresentationNode& representation) const override;
+
+    const Svbrdf& svbrdf() const { return *surface_->svbrdf; }
+    /// The parameter's values as they are stored, or its default where the material has none.
+    items::TexturePointer getParameterTexture(RepresentationParameter parameter, base::TextureOrigin origin,
+                                              const std::optional<base::ImageExtents>& extents) const;
+
+protected:
+    /// Takes what `load` has filled. False when that throws, with the reason in the log.
+    bool loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::TextureOrigin origin);
+
+private:
+    bool setSvbrdf(std::shared_ptr<const Svbrdf> svbrdf, base::TextureOrigin origin);
+
+    std::unique_ptr<const SampledSvbrdf> surface_; ///< null until the decoder is loaded
+};
+
+/// Decodes SVBRDFs, those that preserve energy included.
+class SvbrdfCPU final : public SvbrdfCPUBase
+{
+public:
+    bool canCreateFromItem() const override { return true; }
+    bool loadFromNode(const container::ZelRepresentationNode& representation,
+                      const color::ColorSpecPointer& target, base::TextureOrigin origin,
+                      base::ProgressListener* listener) override;
+    bool createFromItem(items::ZelRepresentationItem* item, const color::ColorSpecPointer& target,
+                        base::TextureOrigin origin, base::ProgressListener* listener) override;
+};
+
+} // namespace zel::decode

@@ -1,0 +1,78 @@
+#include "decode/cpu/tabulated_brdf.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <numeric>
+
+#include "base/logging.h"
+
+namespace zel::decode {
+namespace {
+
+Vector3 directionOf(double cosTheta, double phi)
+{
+    const double sinTheta = std::sqrt(1.0 - cosTheta * cosTheta);
+    return {static_cast<float>(sinTheta * std::cos(phi)), static_cast<float>(sinTheta * std::sin(phi)),
+            static_cast<float>(cosTheta)};
+}
+
+/// The middle of one of `count` equal parts of 0 to 1.
+double middleOf(uint32_t index, uint32_t count)
+{
+    return (index + 0.5) / count;
+}
+
+std::vector<TexelPosition> drawPositions(uint32_t count, bool rowsGoUp, std::mt19937& generator)
+{
+    const auto draw = [&generator] { return static_cast<float>(generator() * 0x1p-32); };
+    std::vector<TexelPosition> positions(count);
+    for (TexelPosition& position : positions) {
+        position.v = rowsGoUp ? -draw() : draw();
+        position.u = draw();
+    }
+    return positions;
+}
+
+} // namespace
+
+TabulatedBrdf generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& generator)
+{
+    constexpr double kPi = std::numbers::pi;
+    constexpr float kSmallest = std::numeric_limits<float>::epsilon();
+    const auto [numThetaV, numPhiV, numThetaH, numPhiH, numSamples] = decoder.getTabulatedBrdfResolution();
+    TabulatedBrdf table{size_t{numThetaH} * numPhiH, size_t{numThetaV} * numPhiV, {}};
+    table.values.resize(table.rows * table.cols);
+    const auto positions = drawPositions(
+        numSamples, decoder.getTargetTextureOrigin() == base::TextureOrigin::BottomLeft, generator);
+    ZEL_LOG(base::decodeLogger, Info,
+            "Generate " << table.rows << "X" << table.cols << " BRDF table based on n=" << numSamples
+                        << " samples");
+
+    std::vector<float> color(decoder.getNumChannels());
+    const auto reflectance = [&](const Vector3& light, const Vector3& view) {
+        float sum = 0.0f;
+        for (const TexelPosition& position : positions) {
+            decoder.eval(position, light, view, color.data(), nullptr);
+            const float mean =
+                std::accumulate(color.begin(), color.end(), 0.0f) / static_cast<float>(color.size());
+            sum += std::max(kSmallest, light.z > 0.0f ? mean * light.z : 0.0f);
+        }
+        return sum / static_cast<float>(numSamples);
+    };
+
+    for (size_t col = 0; col < table.cols; ++col) {
+        const double phiV = middleOf(col % numPhiV, numPhiV) * 2.0 * kPi;
+        const Vector3 view = directionOf(std::cos(middleOf(col / numPhiV, numThetaV) * 0.5 * kPi), phiV);
+        for (size_t row = 0; row < table.rows; ++row) {
+            const Vector3 half = directionOf(middleOf(row % numThetaH, numThetaH),
+                                             middleOf(row / numThetaH, numPhiH) * 2.0 * kPi + phiV);
+            const Vector3 light = brdf::normalizeVector3(brdf::reflectDirection(view, half));
+            table.values[row * table.cols + col] = reflectance(light, view);
+        }
+    }
+    return table;
+}
+
+} // namespace zel::decode
