@@ -117,15 +117,17 @@ LayerProfile classifySingleLayer(const RepresentationParts<Representation>& part
     return version == 0 ? LayerProfile() : LayerProfile{profile, version};
 }
 
-/// Empty when a layer is missing or has a filter of its own.
+/// Of a coat and a base layer. Empty for other numbers of layers, and when one is missing or has a filter of
+/// its own.
 template <class Representation>
 std::vector<LayerProfile> classifyLayers(const RepresentationParts<Representation>& parts)
 {
     auto* layering = parts.findSingle(Kind::LayeringOperator);
-    if (!layering)
+    const auto layers = layering ? listLayers(*layering) : std::vector<Representation*>();
+    if (layers.size() != 2)
         return {};
     std::vector<LayerProfile> profiles;
-    for (auto* layer : listLayers(*layering)) {
+    for (Representation* layer : layers) {
         if (!layer)
             return {};
         const RepresentationParts<Representation> ofLayer(*layer);
@@ -166,7 +168,7 @@ CompatibilityProfileRecord classify(Representation& representation)
     if (clearCoat != Coat::None)
         return {};
     auto layers = classifyLayers(parts);
-    if (layers.size() != 2 || !canLayer(layers.front().profile, layers.back().profile))
+    if (layers.empty() || !canLayer(layers.front().profile, layers.back().profile))
         return {};
     return {{Profile::Layering, 1}, clearCoat, std::move(layers)};
 }
