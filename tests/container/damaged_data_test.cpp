@@ -232,5 +232,18 @@ TEST(DamagedData, TypesLargerThanTheirValues)
     EXPECT_FALSE(readTable());
 }
 
+TEST(DamagedData, HeapOfManyLinks)
+{
+    // The links of a group with more than eight lie in a heap, which begins with these letters.
+    test::ZelFileBuilder file;
+    for (int i = 0; i < 12; ++i)
+        file.set("data " + std::to_string(i), i);
+    std::string image = file.image();
+    EXPECT_EQ(OpenFile(image).values.listDatasetNames().size(), 12);
+    image.replace(image.find("FRHP"), 4, "lost");
+    const OpenFile opened(image);
+    EXPECT_THROW(opened.values.listDatasetNames(), std::runtime_error);
+}
+
 } // namespace
 } // namespace zel::container
