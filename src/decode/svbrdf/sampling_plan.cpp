@@ -53,10 +53,12 @@ public:
                 "Invalid resources for given SVBRDF representation (e.g. wrong number of channels)! Ignoring "
                 "respective resources.");
         finishConstants();
-        // Coordinates are computed once for neighbouring reads that share them.
-        std::ranges::stable_sort(plan_.reads_, {}, [](const auto& read) {
-            return std::pair(read.frame.scaleU, read.frame.scaleV);
-        });
+        // The texel's place is computed once for neighbouring reads that share it. Planes of one resource
+        // keep their order, since they add up.
+        std::ranges::stable_sort(
+            plan_.reads_, {}, [](const auto& read) { return std::pair(read.grid.scaleU, read.grid.scaleV); });
+        for (size_t i = 1; i < plan_.reads_.size(); ++i)
+            plan_.reads_[i].sharesGrid = plan_.reads_[i].grid == plan_.reads_[i - 1].grid;
     }
 
 private:
@@ -305,10 +307,10 @@ private:
             const base::Texture<float>& texture = plane.levels->front();
             const auto count = static_cast<uint32_t>(std::min<uint64_t>(numInputs, texture.channels()));
             const uint32_t numWritten = step == Step::Transform ? numOutputs : count;
-            reads.push_back({step, step == Step::Transform && !reads.empty(), frameOf(resource),
-                             texture.pixel(0, 0, std::min(slice, texture.depth() - 1)), texture.width(),
-                             texture.height(), static_cast<uint32_t>(texture.channels()), count, numWritten,
-                             target, firstFactor});
+            reads.push_back({step, step == Step::Transform && !reads.empty(), gridOf(resource, texture),
+                             false, texture.pixel(0, 0, std::min(slice, texture.depth() - 1)),
+                             static_cast<uint32_t>(texture.channels()), count, numWritten, target,
+                             firstFactor});
             numInputs -= count;
             target += step == Step::Transform ? 0 : count;
             firstFactor += step == Step::Transform ? size_t{count} * numOutputs : count;
@@ -322,13 +324,14 @@ private:
                 plan_.execute(read, read.texels, plan_.constants_.data());
     }
 
-    SamplingPlan::Frame frameOf(const Resource& resource) const
+    SamplingPlan::Grid gridOf(const Resource& resource, const base::Texture<float>& texture) const
     {
         const auto scale = [](double extent, double size) {
             return size > 0 && extent > 0 ? extent / size : 1.0;
         };
         return {scale(extent_.width, resource.widthMM),
-                scale(extent_.height, resource.heightMM) * (resource.hasOtherOrigin(origin_) ? -1.0 : 1.0)};
+                scale(extent_.height, resource.heightMM) * (resource.hasOtherOrigin(origin_) ? -1.0 : 1.0),
+                texture.width(), texture.height()};
     }
 
     SamplingPlan& plan_;
@@ -347,17 +350,13 @@ SamplingPlan::SamplingPlan(const Svbrdf& svbrdf, base::TextureOrigin origin)
 void SamplingPlan::sample(float u, float v, float* __restrict texel) const
 {
     std::copy(constants_.begin(), constants_.end(), texel);
-    Frame frame{0.0, 0.0};
-    double wrappedU = 0.0;
-    double wrappedV = 0.0;
+    uint64_t index = 0;
     for (const Read& read : reads_) {
-        if (read.frame != frame) {
-            frame = read.frame;
-            wrappedU = base::wrapTextureCoordinate(u * frame.scaleU);
-            wrappedV = base::wrapTextureCoordinate(v * frame.scaleV);
+        if (!read.sharesGrid) {
+            const auto [scaleU, scaleV, width, height] = read.grid;
+            index = base::texelAt(base::wrapTextureCoordinate(v * scaleV), height) * width +
+                    base::texelAt(base::wrapTextureCoordinate(u * scaleU), width);
         }
-        const uint64_t index =
-            base::texelAt(wrappedV, read.height) * read.width + base::texelAt(wrappedU, read.width);
         execute(read, read.texels + index * read.stride, texel);
     }
     finish(finish_, texel);
@@ -369,8 +368,16 @@ inline void SamplingPlan::execute(const Read& read, const float* __restrict sour
     float* __restrict target = texel + read.target;
     const float* __restrict factors = factors_.data() + read.factors;
     if (read.step == Step::Copy) {
-        for (uint32_t i = 0; i < read.numInputs; ++i)
-            target[i] = source[i];
+        // Compilers call memcpy for the loop, which takes longer than to copy the usual one or three values.
+        if (read.numInputs == 1) {
+            target[0] = source[0];
+        } else if (read.numInputs == 3) {
+            target[0] = source[0];
+            target[1] = source[1];
+            target[2] = source[2];
+        } else {
+            std::copy_n(source, read.numInputs, target);
+        }
     } else if (read.step == Step::Scale) {
         for (uint32_t i = 0; i < read.numInputs; ++i)
             target[i] = source[i] * factors[i];

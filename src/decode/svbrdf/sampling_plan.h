@@ -39,20 +39,21 @@ public:
     void sample(float u, float v, float* texel) const;
 
 private:
-    /// Textures of the same physical size have the same coordinates.
-    struct Frame
+    /// The texels of a plane. Most textures of a material share one.
+    struct Grid
     {
-        double scaleU, scaleV;
-        bool operator==(const Frame&) const = default;
+        double scaleU, scaleV; ///< from the decoder's extent to the texture's
+        uint64_t width, height;
+        bool operator==(const Grid&) const = default;
     };
     enum class Step : uint8_t { Copy, Scale, Transform };
     struct Read
     {
         Step step;
         bool adds; ///< to what an earlier plane has left
-        Frame frame;
+        Grid grid;
+        bool sharesGrid; ///< with the read before
         const float* texels;
-        uint64_t width, height;
         uint32_t stride; ///< floats from one texel to the next
         uint32_t numInputs, numOutputs;
         uint32_t target;
