@@ -1,7 +1,6 @@
 // uses: base container nodes
 
 #include <cmath>
-#include <fstream>
 #include <memory>
 #include <numeric>
 
@@ -9,6 +8,7 @@
 
 #include "container/zel_file.h"
 #include "nodes/texture_reading.h"
+#include "support/peak_memory.h"
 #include "support/zel_file_builder.h"
 
 namespace {
@@ -77,26 +77,14 @@ const container::ZelResourceNode& texture(const char* name)
     return textures[name];
 }
 
-/// The most memory that the process had since the last call, in bytes.
-double takePeakMemory()
-{
-    std::ifstream status("/proc/self/status");
-    double kilobytes = 0;
-    for (std::string word; status >> word && word != "VmHWM:";) {
-    }
-    status >> kilobytes;
-    std::ofstream("/proc/self/clear_refs") << 5;
-    return kilobytes * 1024;
-}
-
 template <class Read>
 void measure(benchmark::State& state, Read read)
 {
-    takePeakMemory();
-    const double before = takePeakMemory();
+    test::takePeakMemory();
+    const double before = test::takePeakMemory();
     for (auto _ : state)
         read();
-    state.counters["peak/data"] = (takePeakMemory() - before) / (kNumValues * sizeof(float));
+    state.counters["peak/data"] = (test::takePeakMemory() - before) / (kNumValues * sizeof(float));
 }
 
 void bareRead(benchmark::State& state, const char* name, hid_t type)

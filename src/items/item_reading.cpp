@@ -1,5 +1,6 @@
 #include "items/item_reading.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "base/logging.h"
@@ -22,18 +23,20 @@ using nodes::readFlag;
 
 ResourcePointer ResourceLoadCache::load(const container::ZelResourceLookupOperatorNode& lookup)
 {
-    const auto channel = nodes::textureChannelOfParameter(nodes::getResourceParameterId(lookup));
-    std::string key = channel.narrowName();
+    std::string locations;
     for (const std::string& location : container::readResourceLocations(lookup))
-        key += '\0' + location;
-    if (const auto found = resources_.find(key); found != resources_.end())
-        return found->second;
+        locations += location + '\0';
+    std::vector<Loaded>& loaded = loaded_[locations];
+    const auto channel = nodes::textureChannelOfParameter(nodes::getResourceParameterId(lookup));
+    if (const auto found = std::ranges::find(loaded, channel, &Loaded::channel); found != loaded.end())
+        return found->resource;
 
-    const ReadResource read = readResource(lookup);
+    const auto [resource, isDefault] =
+        readResource(lookup, loaded.empty() ? nullptr : loaded.front().resource.get());
     // What stands in for missing data is another parameter's default too, though its value may differ.
-    if (!read.isDefault)
-        resources_.emplace(key, read.resource);
-    return read.resource;
+    if (!isDefault)
+        loaded.push_back({channel, resource});
+    return resource;
 }
 
 namespace {

@@ -15,8 +15,12 @@ public:
     ResourcePointer load(const container::ZelResourceLookupOperatorNode& lookup);
 
 private:
-    // Parameters read the same data differently, by their channel.
-    std::unordered_map<std::string, ResourcePointer> resources_;
+    struct Loaded
+    {
+        base::TextureChannel channel; ///< parameters with others mean something else by the same data
+        ResourcePointer resource;
+    };
+    std::unordered_map<std::string, std::vector<Loaded>> loaded_; ///< by their locations
 };
 
 /// Reads a representation with everything below it. What the library can't read becomes an item of the kind

@@ -34,8 +34,8 @@ namespace {
 class ResourceReader
 {
 public:
-    explicit ResourceReader(const ZelResourceLookupOperatorNode& lookup)
-        : lookup_(lookup), parameter_(nodes::getResourceParameterId(lookup)),
+    ResourceReader(const ZelResourceLookupOperatorNode& lookup, const Resource* sameData)
+        : lookup_(lookup), parameter_(nodes::getResourceParameterId(lookup)), sameData_(sameData),
           resource_(std::make_shared<Resource>())
     {
         for (const std::string& location : container::readResourceLocations(lookup))
@@ -52,7 +52,7 @@ public:
             resource_->storageKind = Resource::StorageKind::Half;
         if (resource_->channel == TextureChannel::Color)
             resource_->setColorSpec(readColorSpec());
-        if (!std::ranges::all_of(sources_, [this](auto* node) { return readPlane(*node); }))
+        if (!std::ranges::all_of(sources_, [this](auto* node) { return addPlane(*node); }))
             return false;
         if (parameter_ != P::None && !checkVariation())
             return false;
@@ -87,16 +87,20 @@ private:
         return nullptr;
     }
 
-    bool readPlane(const ZelResourceNode& source)
+    bool addPlane(const ZelResourceNode& source)
     {
-        auto levels = nodes::readMipLevels(source, true);
-        if (!levels)
-            return isWithoutData(source) && setDefault();
-        Resource::Plane plane{
-            std::make_shared<MipChain>(std::move(*levels)), nodes::readDimensions(source), {}};
-        for (size_t i = 2; i < plane.axisPositions.size() && plane.axisPositions.size() >= 4; ++i)
-            plane.extraExtents.push_back(nodes::getDataDimExtent(source, plane.axisPositions[i]));
-        resource_->planes.push_back(std::move(plane));
+        if (sameData_) {
+            resource_->planes.push_back(sameData_->planes.at(resource_->planes.size()));
+        } else {
+            auto levels = nodes::readMipLevels(source, true);
+            if (!levels)
+                return isWithoutData(source) && setDefault();
+            Resource::Plane& plane = resource_->planes.emplace_back();
+            plane.levels = std::make_shared<MipChain>(std::move(*levels));
+            plane.axisPositions = nodes::readDimensions(source);
+            for (size_t i = 2; i < plane.axisPositions.size() && plane.axisPositions.size() >= 4; ++i)
+                plane.extraExtents.push_back(nodes::getDataDimExtent(source, plane.axisPositions[i]));
+        }
         resource_->isTexture = resource_->isTexture || nodes::isTexture(source);
         const auto enlarge = [](double& size, double found) {
             if (std::isfinite(found))
@@ -135,7 +139,7 @@ private:
         const size_t numLayers = layers ? layers->getNumChildren() : 0;
         if (numLayers == 0)
             return false;
-        const auto* base = layers->getChild(base::toDecimalString(static_cast<uint64_t>(numLayers - 1)));
+        const auto* base = layers->getElement(numLayers - 1);
         return layers->isSelfOrAncestorOf(&lookup_) && !(base && base->isSelfOrAncestorOf(&lookup_));
     }
 
@@ -184,12 +188,13 @@ private:
 
     TextureOrigin readOrigin() const
     {
-        if (!sources_.empty()) {
-            const TextureOrigin origin =
-                nodes::getTextureOrigin(*sources_.front(), {}, nodes::LegacyPlaces::Ignore);
-            if (!origin.empty())
-                return origin;
-        }
+        // Only a stored origin precedes what the representation says, not the one that a resource has
+        // otherwise.
+        const container::ZelBaseNode* node = sources_.empty() ? nullptr : sources_.front();
+        std::wstring word;
+        for (; dynamic_cast<const ZelResourceNode*>(node); node = node->parent())
+            if (node->readWideStringDataset("TextureOrigin", word) && TextureOrigin(word).isListed())
+                return TextureOrigin(word);
         if (!nodes::hasLegacyLayout(*lookup_.file()))
             return TextureOrigin::TopLeft;
         const auto* representation = container::getTopRepresentation(lookup_);
@@ -211,6 +216,7 @@ private:
 
     const ZelResourceLookupOperatorNode& lookup_;
     const P parameter_;
+    const Resource* const sameData_;
     std::vector<const ZelResourceNode*> sources_;
     ResourcePointer resource_;
     bool isDefault_ = false;
@@ -220,7 +226,7 @@ private:
 ResourcePointer readOperator(const ZelResourceOperatorNode* source)
 {
     if (const auto* lookup = dynamic_cast<const ZelResourceLookupOperatorNode*>(source)) {
-        ResourceReader reader(*lookup);
+        ResourceReader reader(*lookup, nullptr);
         return reader.read() ? reader.result().resource : nullptr;
     }
     if (!dynamic_cast<const container::ZelArithmeticResourceOperatorNode*>(source))
@@ -237,9 +243,9 @@ ResourcePointer readOperator(const ZelResourceOperatorNode* source)
 
 } // namespace
 
-ReadResource readResource(const ZelResourceLookupOperatorNode& lookup)
+ReadResource readResource(const ZelResourceLookupOperatorNode& lookup, const Resource* sameData)
 {
-    ResourceReader reader(lookup);
+    ResourceReader reader(lookup, sameData);
     if (!reader.read())
         throw std::runtime_error("Initialization of resource \"" +
                                  nodes::makeResourceNodeName(nodes::getResourceParameterId(lookup)) +
