@@ -26,8 +26,10 @@ Hdf5Handle makeDatasetCreation(bool readOnly)
 FileSettings::FileSettings(bool readOnly, const std::filesystem::path& path)
     : readOnly(readOnly), path(path.empty() ? path : std::filesystem::absolute(path)),
       datasetCreation(makeDatasetCreation(readOnly)), groupCreation(H5Pcreate(H5P_GROUP_CREATE)),
-      linkAccess(H5Pcreate(H5P_LINK_ACCESS)), textReference(makeTextReference())
+      linkAccess(H5Pcreate(H5P_LINK_ACCESS)), textReference(makeTextReference()),
+      textTransfer(H5Pcreate(H5P_DATASET_XFER))
 {
+    H5Pset_buffer(textTransfer, 16 * 1024, nullptr, nullptr);
     H5Pset_link_creation_order(groupCreation, H5P_CRT_ORDER_TRACKED | H5P_CRT_ORDER_INDEXED);
     H5Pset_elink_cb(linkAccess, refuseExternalLink, nullptr);
 }

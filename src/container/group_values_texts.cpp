@@ -19,7 +19,8 @@ namespace {
 class TextMemory
 {
 public:
-    explicit TextMemory(uint64_t limit) : left_(limit)
+    TextMemory(uint64_t limit, const FileSettings& settings)
+        : left_(limit), transfer_(H5Pcopy(settings.textTransfer))
     {
         H5Pset_vlen_mem_manager(transfer_, allocate, this, release, nullptr);
     }
@@ -42,7 +43,7 @@ private:
 
     uint64_t left_;
     std::pmr::monotonic_buffer_resource texts_;
-    Hdf5Handle transfer_{H5Pcreate(H5P_DATASET_XFER)};
+    Hdf5Handle transfer_;
 };
 
 bool readVariableTexts(const OpenDataset& dataset, std::vector<std::string>& strings)
@@ -51,7 +52,7 @@ bool readVariableTexts(const OpenDataset& dataset, std::vector<std::string>& str
     if (dataset.numElements() > fileSize || !dataset.areChunksSound() ||
         !areTextsSound(dataset.id(), dataset.numElements(), dataset.settings()))
         return false;
-    const TextMemory memory(fileSize);
+    const TextMemory memory(fileSize, dataset.settings());
     std::vector<const char*> texts(dataset.numElements());
     if (H5Dread(dataset.id(), dataset.type(), H5S_ALL, H5S_ALL, memory.transfer(), texts.data()) < 0)
         return false;

@@ -52,12 +52,13 @@ struct TextReference
 };
 
 /// The references of an attribute or a dataset; none when they can't be read.
-std::vector<TextReference> readReferences(hid_t object, uint64_t count, hid_t type)
+std::vector<TextReference> readReferences(hid_t object, uint64_t count, const FileSettings& settings)
 {
     std::vector<char> stored(count * kReferenceSize);
-    const herr_t status = H5Iget_type(object) == H5I_ATTR
-                              ? H5Aread(object, type, stored.data())
-                              : H5Dread(object, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, stored.data());
+    const herr_t status =
+        H5Iget_type(object) == H5I_ATTR
+            ? H5Aread(object, settings.textReference, stored.data())
+            : H5Dread(object, settings.textReference, H5S_ALL, H5S_ALL, settings.textTransfer, stored.data());
     std::vector<TextReference> references(status < 0 ? 0 : count);
     const char* from = stored.data();
     for (TextReference& reference : references) {
@@ -167,7 +168,7 @@ Hdf5Handle makeTextReference()
 
 bool areTextsSound(hid_t object, uint64_t count, const FileSettings& settings)
 {
-    std::vector<TextReference> references = readReferences(object, count, settings.textReference);
+    std::vector<TextReference> references = readReferences(object, count, settings);
     if (references.size() != count)
         return false;
     TextHeap& known = settings.knownTexts;
