@@ -1,6 +1,7 @@
 #include "nodes/resource_operators.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <set>
 
@@ -76,8 +77,9 @@ template <class Size, class Number>
 bool includeSize(const ZelAbstractLookupOperatorNode& lookup, const SizeQueries<Number>& queries, Size& size)
 {
     bool isKnown = false;
+    const auto isPossible = [](Number extent) { return extent >= 0 && std::isfinite(extent); };
     const auto include = [&](Number width, Number height) {
-        if (width < 0 || height < 0)
+        if (!isPossible(width) || !isPossible(height))
             return;
         size.width = std::max<decltype(size.width)>(size.width, width);
         size.height = std::max<decltype(size.height)>(size.height, height);

@@ -21,7 +21,6 @@ class ResourceOperators : public testing::Test
 protected:
     ResourceOperators()
     {
-        const auto resources = material.group("@Resources", "ResourceCollection");
         resources.group("wide", "Data")
             .set("Data", std::vector<float>(4), {1, 4, 1})
             .set("WidthMM", 20.0f)
@@ -50,6 +49,7 @@ protected:
 
     ZelFileBuilder builder;
     GroupBuilder material = builder.group("@Materials", "Collection<Material>").group("M", "Material");
+    GroupBuilder resources = material.group("@Resources", "ResourceCollection");
     GroupBuilder representation =
         material.group("@Representations", "Enumeration<Representation>").group("0", "GGXSpecularModel");
     GroupBuilder parameters = representation.group("@Resources", "Collection<ResourceOperator>");
@@ -69,6 +69,11 @@ constexpr char kParameters[] = "@Materials/M/@Representations/0/@Resources/";
 
 TEST_F(ResourceOperators, DescribeTheDataBehindThem)
 {
+    for (const float size : {INFINITY, NAN})
+        resources.group(size == INFINITY ? "infinite" : "NaN", "Data")
+            .set("WidthMM", size)
+            .set("HeightMM", 1.0f);
+    addLookup(parameters, "no numbers", {"infinite", "NaN"});
     addLookup(parameters, "one", {"wide"});
     addLookup(parameters, "larger of each", {"wide", "high", "missing"});
     addLookup(parameters, "empty", {});
@@ -89,6 +94,7 @@ TEST_F(ResourceOperators, DescribeTheDataBehindThem)
         const char *name, *pixels, *millimetres;
         bool isVarying, isSpectral, canConvert;
     } cases[] = {
+        {"no numbers", "none", "none", false, false, true},
         {"one", "4x1", "20x1", true, false, true},
         {"larger of each", "4x3", "20x30", true, false, true},
         {"empty", "none", "none", false, false, true},
