@@ -42,7 +42,9 @@ DatasetChunks::DatasetChunks(hid_t dataset, hid_t creation, const std::vector<hs
     : dataset_(dataset), extents_(extents), chunk_(extents.size()), elementSize_(elementSize),
       fileSize_(fileSize), count_(1), chunkBytes_(elementSize)
 {
-    isReadable_ = H5Pget_chunk(creation, static_cast<int>(chunk_.size()), chunk_.data()) >= 0;
+    // HDF5 1.10 never finishes reading chunks of more dimensions than their array has.
+    const int rank = static_cast<int>(chunk_.size());
+    isReadable_ = H5Pget_chunk(creation, rank, chunk_.data()) == rank;
     for (size_t i = 0; i < extents.size() && isReadable_; ++i) {
         isReadable_ = chunk_[i] != 0 && !__builtin_mul_overflow(chunkBytes_, chunk_[i], &chunkBytes_);
         count_ *= isReadable_ ? (extents[i] - 1) / chunk_[i] + 1 : 1;

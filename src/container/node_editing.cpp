@@ -162,6 +162,16 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
     return child;
 }
 
+ZelRepresentationNode* appendRepresentation(ZelEnumerationNode<ZelRepresentationNode>& list,
+                                            std::string_view typeKey)
+{
+    ZelBaseNode* child = list.createChild(toDecimalString(uint64_t{list.getNumChildren()}), typeKey, false);
+    auto* representation = dynamic_cast<ZelRepresentationNode*>(child);
+    if (child && !representation)
+        list.removeChild(child->name());
+    return representation;
+}
+
 bool removeAllChildren(ZelBaseNode& node)
 {
     if (!node.mayWrite())

@@ -3,12 +3,16 @@
 #include <span>
 #include <string_view>
 
-#include "container/node.h"
+#include "container/node_classes.h"
 
 namespace zel::container {
 
 // Operations that change the shape of the tree, over ZelBaseNode::moveChild and removeChild. A failure leaves
 // every child reachable, though some may have their new names already.
+
+/// Makes the next representation of a list. Null when the key is that of another class.
+ZelRepresentationNode* appendRepresentation(ZelEnumerationNode<ZelRepresentationNode>& list,
+                                            std::string_view typeKey);
 
 /// Whether every child could be removed.
 bool removeAllChildren(ZelBaseNode& node);

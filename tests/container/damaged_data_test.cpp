@@ -197,6 +197,27 @@ TEST(DamagedData, HeadersShorterThanTheirArray)
     EXPECT_FALSE(opened.values.readIntDataset("data", numbers.data(), kClaim));
 }
 
+TEST(DamagedData, ChunksOfMoreDimensionsThanTheirArray)
+{
+    std::string image = buildInOldestFormat([](hid_t file) {
+        const hsize_t extents[] = {8, 8, 3};
+        const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+        H5Pset_chunk(creation, 3, extents);
+        const Hdf5Handle space(H5Screate_simple(3, extents, nullptr));
+        const Hdf5Handle dataset(
+            H5Dcreate2(file, "data", H5T_NATIVE_FLOAT, space, H5P_DEFAULT, creation, H5P_DEFAULT));
+        const float values[8 * 8 * 3] = {};
+        ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_FLOAT, H5S_ALL, H5S_ALL, H5P_DEFAULT, values), 0);
+    });
+    std::vector<float> values(8 * 8 * 3);
+    EXPECT_TRUE(OpenFile(image).values.readFloatDataset("data", values.data(), values.size()));
+    // The number of dimensions stands in the second of 8 bytes before the extents.
+    const size_t extents = image.find(bytesOf(uint64_t{8}) + bytesOf(uint64_t{8}) + bytesOf(uint64_t{3}));
+    ASSERT_NE(extents, std::string::npos);
+    image[extents - 7] = 1;
+    EXPECT_FALSE(OpenFile(image).values.readFloatDataset("data", values.data(), 8));
+}
+
 TEST(DamagedData, TypesLargerThanTheirValues)
 {
     std::string image = buildInOldestFormat([](hid_t file) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "container/node_editing.h"
 #include "support/captured_log.h"
 #include "support/opened_tree.h"
 
@@ -79,6 +80,16 @@ TEST_P(NodeEditing, PositionsFollowEveryChange)
     EXPECT_EQ(names(true), (Names{"d", "a", "c"}));
     EXPECT_EQ(names(false), (Names{"a", "c", "d"}));
     EXPECT_EQ(list.listChildNames(), (Names{"a", "c", "d"}));
+}
+
+TEST_P(NodeEditing, ListsOfRepresentationsTakeNothingElse)
+{
+    ZelFileBuilder builder;
+    builder.group("list", "Enumeration<Representation>").group("0", "Svbrdf");
+    auto& list = *open(builder).getChild<ZelEnumerationNode<ZelRepresentationNode>>("list");
+    EXPECT_EQ(appendRepresentation(list, ZelDataNode::key), nullptr);
+    EXPECT_TRUE(appendRepresentation(list, ZelLayeredNode::key));
+    EXPECT_EQ(list.listChildNames(), (Names{"0", "1"}));
 }
 
 TEST_P(NodeEditing, NothingChangesInAReadOnlyFile)
