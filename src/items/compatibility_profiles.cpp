@@ -54,7 +54,7 @@ template <class Representation>
 Profile findSvbrdfProfile(const RepresentationParts<Representation>& parts)
 {
     auto* specular = parts.findSingle(Kind::SpecularModel);
-    const auto type = specular ? describeSpecularModel(*specular).type : base::SpecularModelType();
+    const auto type = specular ? typeOfSpecularModel(*specular) : base::SpecularModelType();
     return type == base::SpecularModelType::Ward  ? Profile::SvbrdfWard
            : type == base::SpecularModelType::GGX ? Profile::SvbrdfGgx
                                                   : Profile();

@@ -83,6 +83,16 @@ Representation* RepresentationParts<Representation>::findSingle(RepresentationKi
 template class RepresentationParts<const ZelRepresentationNode>;
 template class RepresentationParts<ZelRepresentationItem>;
 
+base::SpecularModelType typeOfSpecularModel(const ZelRepresentationNode& model)
+{
+    return nodes::getModelType(as<container::ZelSpecularModelNode>(model));
+}
+
+base::SpecularModelType typeOfSpecularModel(ZelRepresentationItem& model)
+{
+    return getSpecularModelType(&model, LayerRole::Whole);
+}
+
 SpecularModel describeSpecularModel(const ZelRepresentationNode& node)
 {
     const auto& model = as<container::ZelSpecularModelNode>(node);

@@ -46,6 +46,9 @@ struct SpecularModel
     bool isAnisotropic, hasFresnel;
     base::FresnelVariant fresnelVariant;
 };
+/// The type alone, which takes no reading from the file.
+base::SpecularModelType typeOfSpecularModel(const container::ZelRepresentationNode& model);
+base::SpecularModelType typeOfSpecularModel(ZelRepresentationItem& model);
 SpecularModel describeSpecularModel(const container::ZelRepresentationNode& model);
 SpecularModel describeSpecularModel(ZelRepresentationItem& model);
 
