@@ -296,7 +296,7 @@ items::PixelSize CoatingLayer::getPixelSize() const
 void CoatingLayer::writeReflectionModelSpec(ZelRepresentationItem& specular) const
 {
     const ZelResourceItem* lobes = specular.getKeyedChild(P::SpecularLobes);
-    const ResourcePointer lobe = lobes ? lobes->resource() : nullptr;
+    const ResourcePointer lobe = lobes ? lobes->getResource() : nullptr;
     setWord(specular, "Model", spec_.reflectionModel);
     setWord(specular, "Variant", spec_.reflectionVariant);
     specular.parameters["Fresnel"] = true;

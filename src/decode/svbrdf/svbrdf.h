@@ -1,10 +1,8 @@
 #pragma once
 
 #include <array>
-#include <map>
 #include <memory>
-#include <mutex>
-#include <string>
+#include <optional>
 
 #include "base/progress_listener.h"
 #include "brdf/brdf_model.h"

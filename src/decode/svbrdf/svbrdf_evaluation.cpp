@@ -43,12 +43,12 @@ float transmittedShare(const brdf::LambertBasedBrdfModel& model, float cosine, f
     const float f0 = fresnel[0];
     const float reflected = model.evaluateFresnel(cosine, 1.0f, fresnel);
     if (model.hasNormalizedFresnel()) {
-        const float amount = std::min(std::clamp(specular, 0.0f, f0), 1.0f - transmitted);
+        const float amount = std::min(std::max(0.0f, std::min(specular, f0)), 1.0f - transmitted);
         return (1.0f - amount * reflected) / (1.0f - amount);
     }
-    if (f0 == 0.0f)
-        return 1.0f;
-    const float amount = std::min(std::clamp(specular, 0.0f, 1.0f), (1.0f - transmitted) / f0);
+    // White leaves nothing to reflect, whatever F0 is. It may be 0.
+    const float limit = transmitted < 1.0f ? (1.0f - transmitted) / f0 : 0.0f;
+    const float amount = std::min(std::clamp(specular, 0.0f, 1.0f), limit);
     return (1.0f - amount * reflected) / (1.0f - amount * f0);
 }
 
@@ -166,8 +166,9 @@ void evalSvbrdfDiracReflection(const SampledSvbrdf& surface, const TexelPosition
     withTexel(surface, position, [&](const float* texel) {
         const Vector3 normal = vectorAt(texel, TexelLayout::kCoatNormal);
         mirrored = brdf::reflectDirection(light, normal);
-        const float reflected =
-            brdf::fresnelTermFull(dotVector3(normal, light), 1.0f, texel[TexelLayout::kCoatIor]);
+        // Files also say 0 for a coat that isn't there.
+        const float ior = texel[TexelLayout::kCoatIor] == 0.0f ? 1.0f : texel[TexelLayout::kCoatIor];
+        const float reflected = brdf::fresnelTermFull(dotVector3(normal, light), 1.0f, ior);
         std::fill_n(color, numChannels, std::clamp(reflected, 0.0f, 1.0f));
     });
 }

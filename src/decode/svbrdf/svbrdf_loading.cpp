@@ -23,7 +23,9 @@ using items::ZelResourceItem;
 /// Few hosts ask for spectra, and the fit takes a while, so it waits until somebody does.
 struct Svbrdf::Reconstruction
 {
-    color::SpectrumArray examples;
+    explicit Reconstruction(color::SpectrumArray examples) : examples(std::move(examples)) {}
+
+    const color::SpectrumArray examples;
     std::once_flag fitted;
     color::ColorSpecPointer result;
 };
@@ -40,14 +42,10 @@ void Svbrdf::loadFromItem(ZelRepresentationItem& item, const color::ColorSpecPoi
 {
     clear();
     loadModelAndResources(item, listener);
+    for (const items::ZelItem* above = &item; above && !reconstruction_; above = above->parent())
+        if (const auto* material = dynamic_cast<const items::ZelMaterialItem*>(above))
+            reconstruction_ = std::make_shared<Reconstruction>(material->exampleSpectra);
     setTargetColorSpec(target, true);
-
-    reconstruction_ = std::make_shared<Reconstruction>();
-    for (const items::ZelItem* above = &item; above; above = above->parent())
-        if (const auto* material = dynamic_cast<const items::ZelMaterialItem*>(above)) {
-            reconstruction_->examples = material->exampleSpectra;
-            break;
-        }
 }
 
 color::ColorSpecPointer Svbrdf::getReconstructingColorSpec() const
@@ -153,6 +151,9 @@ void Svbrdf::loadCoatingLayer(const brdf::CoatingLayer& layer, base::ProgressLis
 void Svbrdf::setTargetColorSpec(const color::ColorSpecPointer& target, bool adapt)
 {
     colorSpec_ = target;
+    // What was fitted belongs to the former specification.
+    reconstruction_ = std::make_shared<Reconstruction>(reconstruction_ ? reconstruction_->examples
+                                                                       : color::SpectrumArray());
     const auto* wanted = dynamic_cast<const NonSpectralColorSpec*>(target.get());
     if (!adapt || !wanted || wanted->canReconstructSpectra(true))
         return;

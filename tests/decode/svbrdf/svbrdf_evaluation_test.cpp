@@ -94,8 +94,8 @@ TEST(SvbrdfEvaluation, ATintMultipliesInTheStoredPrimaries)
     MaterialBuilder material(builder);
     const auto svbrdf = addChecker(material);
     svbrdf.diffuse.set("Modulate", {0.5f, 1.0f, 1.0f});
-    // Red in "sRGB,E" has the luminance of its first column in the matrix to XYZ, about 0.2620 under
-    // illuminant E.
+    // The luminance of red, from the primaries of sRGB and the white of illuminant E: 0.33 of a sum of
+    // 0.77644.
     const float whole = eval(load(builder, "XYZ,E"), {0.25f, 0.25f})[1] * kPi;
     EXPECT_NEAR(whole, 0.5f * 0.25622f, 1e-5f);
     EXPECT_NEAR(eval(load(builder), {0.25f, 0.25f})[0] * kPi, 0.5f, 1e-6f);

@@ -1,0 +1,189 @@
+// How the parameters of an SVBRDF reach its evaluation, on SVBRDFs that are put together by hand.
+
+#include <gtest/gtest.h>
+
+#include "brdf/layers/coating_layer.h"
+#include "decode/svbrdf/svbrdf_evaluation.h"
+#include "support/captured_log.h"
+
+namespace zel::decode {
+namespace {
+
+using base::FresnelVariant;
+using base::SpecularModelType;
+using base::SpecularModelVariant;
+using base::TextureChannel;
+using base::TransmissionModelType;
+using base::TransmissionModelVariant;
+using brdf::Vector3;
+using test::CapturedLog;
+using Color = std::array<float, 3>;
+using Floats = std::vector<float>;
+using Messages = std::vector<std::string>;
+using P = RepresentationParameter;
+
+constexpr float kPi = 3.14159265f;
+constexpr Vector3 kNormal{0, 0, 1};
+const std::string kInvalid =
+    "warning: Invalid resources for given SVBRDF representation (e.g. wrong number of channels)! Ignoring "
+    "respective resources.";
+
+ResourcePointer makeValues(const Floats& values)
+{
+    return items::makeConstantResource(values, {});
+}
+
+std::shared_ptr<Svbrdf> makeGgx(FresnelVariant fresnel)
+{
+    auto svbrdf = std::make_shared<Svbrdf>();
+    svbrdf->setBrdfModelInfo(
+        {.model = SpecularModelType::GGX, .hasFresnel = true, .fresnelVariant = fresnel});
+    return svbrdf;
+}
+
+SampledSvbrdf sampled(std::shared_ptr<const Svbrdf> svbrdf)
+{
+    return {std::move(svbrdf), base::TextureOrigin::TopLeft};
+}
+
+Floats texelAt(const SampledSvbrdf& surface, float u)
+{
+    Floats texel(getSvbrdfTexelPrefetchSize(surface) / sizeof(float));
+    prefetchSvbrdfTexel(surface, {u, 0}, texel.data());
+    return texel;
+}
+
+TEST(SvbrdfParameters, TheSpecularLayerTakesItsShareOfTransmittedLight)
+{
+    // At 60 degrees, Schlick's weight is 0.5^5 = 0.03125, and F = F0 + 0.03125 (1 - F0).
+    constexpr Vector3 kLight{0.8660254f, 0, 0.5f};
+    const struct
+    {
+        const char* name;
+        FresnelVariant fresnel;
+        float f0, specular, transmission;
+        float expected;
+    } cases[] = {
+        {"full", FresnelVariant::Schlick1994, 0.04f, 1, 0.5f, 0.5f * (1 - 0.07f) / (1 - 0.04f)},
+        {"limited by what is transmitted", FresnelVariant::Schlick1994, 0.5f, 1, 0.8f,
+         0.8f * (1 - 0.4f * 0.515625f) / (1 - 0.4f * 0.5f)},
+        {"white", FresnelVariant::Schlick1994, 0.04f, 1, 1, 1},
+        {"F0 of 0", FresnelVariant::Schlick1994, 0, 1, 0.5f, 0.5f * (1 - 0.03125f)},
+        {"F0 of 0, white", FresnelVariant::Schlick1994, 0, 1, 1, 1},
+        {"normalised", FresnelVariant::Schlick1994Normalized, 0.5f, 0.8f, 0.6f,
+         0.6f * (1 - 0.4f * 1.03125f) / (1 - 0.4f)},
+        {"normalised, F0 below 0", FresnelVariant::Schlick1994Normalized, -1, 0.8f, 0.6f, 0.6f},
+        {"coloured", FresnelVariant::Schlick1994Colored, 0.5f, 0.4f, 0.5f,
+         0.5f * (1 - (0.2f + 0.03125f * 0.8f))},
+        {"nothing transmitted", FresnelVariant::Schlick1994, 0.04f, 1, 0, 0},
+    };
+    for (const auto& [name, fresnel, f0, specular, transmission, expected] : cases) {
+        const auto svbrdf = makeGgx(fresnel);
+        svbrdf->parameters[P::SpecularFresnel] = makeValues({f0});
+        svbrdf->parameters[P::SpecularColor] = makeValues({specular});
+        svbrdf->parameters[P::TransmissionColor] = makeValues({transmission});
+        Color color;
+        evalSvbrdfDiracTransmission(sampled(svbrdf), {}, kLight, color.data());
+        EXPECT_NEAR(color[0], expected, 1e-6f) << name;
+    }
+}
+
+TEST(SvbrdfParameters, ARoughColoredCoatLiesOverTheBase)
+{
+    brdf::CoatingLayer layer;
+    layer.setUp({TransmissionModelType::NonRefractiveDirac,
+                 {},
+                 SpecularModelType::GGX,
+                 SpecularModelVariant::Ross2005,
+                 FresnelVariant::SimpleFresnel},
+                {.ior = makeValues({1.5f}),
+                 .specularLobe = makeValues({0.5f}),
+                 .transmissionColor = makeValues({0.5f, 0.25f, 1}),
+                 .internalReflection = makeValues({0.2f})},
+                color::defaultSrgbColorSpec());
+    const auto svbrdf = makeGgx(FresnelVariant::Schlick1994Normalized);
+    svbrdf->parameters[P::DiffuseColor] = makeValues({0.5f});
+    svbrdf->parameters[P::SpecularColor] = makeValues({0});
+    svbrdf->parameters[P::TransmissionColor] = makeValues({1});
+    svbrdf->loadCoatingLayer(layer, nullptr);
+    EXPECT_FALSE(svbrdf->hasCoatingWithDiracReflection());
+    const SampledSvbrdf surface = sampled(svbrdf);
+
+    // Along the normal, glass reflects 0.04 and its GGX lobe is 1 / (4 pi alpha^2). Light crosses the coat
+    // twice.
+    const float reflected = 0.04f / (4 * kPi * 0.5f * 0.5f);
+    const float coat[] = {0.5f, 0.25f, 1};
+    Color color, straight;
+    evalSvbrdf(surface, {}, kNormal, kNormal, color.data(), nullptr);
+    evalSvbrdfDiracTransmission(surface, {}, kNormal, straight.data());
+    for (int c = 0; c < 3; ++c) {
+        EXPECT_NEAR(color[c], 0.96f * 0.96f * 0.5f / kPi * coat[c] * coat[c] * 1.2f + reflected, 1e-6f) << c;
+        EXPECT_NEAR(straight[c], 0.96f * coat[c], 1e-6f) << c;
+    }
+}
+
+TEST(SvbrdfParameters, ACoatWithoutRefractiveIndexReflectsNothing)
+{
+    for (const float ior : {0.0f, 1.0f}) {
+        const auto svbrdf = makeGgx(FresnelVariant::Schlick1994Normalized);
+        svbrdf->parameters[P::ClearCoatIor] = makeValues({ior});
+        Color color;
+        Vector3 mirrored;
+        evalSvbrdfDiracReflection(sampled(svbrdf), {}, {0.6f, 0, 0.8f}, color.data(), mirrored);
+        EXPECT_NEAR(color[0], 0, 1e-6f) << ior;
+    }
+}
+
+TEST(SvbrdfParameters, GaussianLobesHaveASliceEach)
+{
+    auto svbrdf = std::make_shared<Svbrdf>();
+    svbrdf->setBrdfModelInfo({.model = SpecularModelType::Gaussian,
+                              .numGaussLobes = 2,
+                              .numGaussParams = 4,
+                              .gaussThetaAngles = {0}});
+    const auto setTable = [&](uint64_t numSlices) {
+        base::Texture<float> table(2, 1, numSlices, 4);
+        for (size_t i = 0; i < table.numValues(); ++i)
+            table.data()[i] = static_cast<float>(i);
+        auto resource = std::make_shared<items::Resource>();
+        resource->planes.push_back({std::make_shared<items::MipChain>(1, std::move(table)), {}, {}});
+        svbrdf->parameters[P::GaussianLobes] = resource;
+    };
+    const auto lobesAt = [&](const SampledSvbrdf& surface, float u) {
+        const Floats texel = texelAt(surface, u);
+        return Floats(texel.begin() + TexelLayout::kLobe, texel.begin() + TexelLayout::kLobe + 8);
+    };
+    setTable(2);
+    EXPECT_EQ(lobesAt(sampled(svbrdf), 0.2f), (Floats{0, 1, 2, 3, 8, 9, 10, 11}));
+    EXPECT_EQ(lobesAt(sampled(svbrdf), 0.7f), (Floats{4, 5, 6, 7, 12, 13, 14, 15}));
+
+    CapturedLog log;
+    setTable(1);
+    EXPECT_EQ(lobesAt(sampled(svbrdf), 0.2f)[0], 0.5f) << "the default";
+    EXPECT_EQ(log.take(), (Messages{"warning: Invalid GaussianLobe resource", kInvalid}));
+}
+
+TEST(SvbrdfParameters, ResourcesThatDontFitAreIgnoredWithOneWarning)
+{
+    const auto svbrdf = makeGgx(FresnelVariant::Schlick1994);
+    svbrdf->parameters[P::DiffuseNormal] = makeValues({1, 0});
+    svbrdf->parameters[P::DiffuseColor] = makeValues({0.5f, 0.5f});
+    svbrdf->parameters[P::SpecularNormal] = makeValues({0, 3, 4});
+    svbrdf->parameters[P::SpecularFresnel] = makeValues({0.04f});
+    svbrdf->parameters[P::TransparencyAlpha] = makeValues({1.5f});
+    CapturedLog log;
+    const SampledSvbrdf surface = sampled(svbrdf);
+    const TexelLayout& layout = surface.plan.layout();
+    EXPECT_EQ(log.take(), Messages{kInvalid});
+    const Floats texel = texelAt(surface, 0);
+    EXPECT_EQ(texel[TexelLayout::kNormal + 2], 1);
+    EXPECT_EQ(texel[layout.diffuse], 0);
+    EXPECT_EQ(texel[TexelLayout::kAlpha], 1);
+    EXPECT_FLOAT_EQ(texel[layout.specular], 25) << "a missing colour takes F0 out of the Fresnel factor";
+
+    svbrdf->parameters[P::DiffuseNormal] = nullptr;
+    EXPECT_FLOAT_EQ(texelAt(sampled(svbrdf), 0)[TexelLayout::kNormal + 1], 0.6f) << "the specular one counts";
+}
+
+} // namespace
+} // namespace zel::decode
