@@ -8,7 +8,7 @@
 #include "items/preview_blending.h"
 #include "items/preview_image.h"
 #include "nodes/resource_nodes.h"
-#include "nodes/texture_reading.h"
+#include "nodes/texture_layout.h"
 
 namespace zel::decoding::v1_9 {
 namespace {
@@ -62,11 +62,14 @@ ImageInfo readInfo(const ZelResourceNode& image)
     const TextureChannel type = nodes::readImageNodeType(image, TextureChannel::Color);
     require(type == TextureChannel::Color || type == TextureChannel::ColorAlpha,
             "Zel preview image cannot be read since it has an unknown type");
-    const auto extents =
-        image.getDatasetRank("Data") == 3 ? nodes::getTextureExtents(image, 0, false) : std::nullopt;
-    require(extents && extents->width <= kMaxExtent && extents->height <= kMaxExtent,
+    const std::vector<uint64_t> axes = nodes::readDimensions(image); // of rows, columns and channels
+    const auto extentOf = [&](size_t i) {
+        return axes.size() == 3 ? nodes::getDataDimExtent(image, axes[i]) : kMaxExtent + 1;
+    };
+    const ImageInfo info{extentOf(1), extentOf(0), type == TextureChannel::ColorAlpha};
+    require(info.width <= kMaxExtent && info.height <= kMaxExtent,
             "Zel preview image cannot be read since it has invalid extents");
-    return {extents->width, extents->height, type == TextureChannel::ColorAlpha};
+    return info;
 }
 
 base::Texture<float> readConverted(const ZelRepresentationNode& representation, const ZelResourceNode& image,

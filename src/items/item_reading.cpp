@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <stdexcept>
 
 #include "base/logging.h"
 #include "container/node_dispatch.h"
@@ -48,6 +49,7 @@ class ItemReader
 public:
     void read(ZelRepresentationItem& item, const ZelRepresentationNode& node)
     {
+        countItem();
         item.version = getEffectiveRepresentationVersion(node);
         if (hasOwnClass(node))
             item.representationClass = nodes::getRepresentationClass(node, true);
@@ -60,6 +62,14 @@ public:
     }
 
 private:
+    /// A few dozen links can make more paths through a file than anybody can walk, and each path gets items.
+    void countItem()
+    {
+        constexpr int kMaxItems = 10000; // files have some dozens
+        if (++numItems_ > kMaxItems)
+            throw std::runtime_error("A representation has too many parts.");
+    }
+
     /// Models, inputs and operands belong to the class of the representation around them.
     static bool hasOwnClass(const ZelRepresentationNode& node)
     {
@@ -85,6 +95,7 @@ private:
 
     std::unique_ptr<ZelResourceItem> readResourceItem(const ZelResourceOperatorNode& source)
     {
+        countItem();
         auto item = std::make_unique<ZelResourceItem>();
         item->enabled = readFlag(source, "melidus.edit.enabled", true);
         if (const auto* lookup = dynamic_cast<const container::ZelResourceLookupOperatorNode*>(&source)) {
@@ -432,6 +443,7 @@ private:
     }
 
     ResourceLoadCache cache_;
+    int numItems_ = 0;
 };
 
 /// Among its material's representations, which are named by numbers.

@@ -11,7 +11,7 @@ namespace zel::items {
 class ResourceLoadCache
 {
 public:
-    /// The data behind a look-up. Throws what makeResourceFromOperatorNode throws.
+    /// The data behind a look-up. Throws what readResource throws.
     ResourcePointer load(const container::ZelResourceLookupOperatorNode& lookup);
 
 private:

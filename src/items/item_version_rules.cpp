@@ -18,7 +18,7 @@ Word readWord(const ZelItem& item, std::string_view key)
 
 RepresentationClass baseLayerClass(ZelRepresentationItem& part)
 {
-    return getTopLayerRepresentationClass(getRootRepresentationItem(&part));
+    return getBaseLayerRepresentationClass(getRootRepresentationItem(&part));
 }
 
 Version specularItemMinimumVersion(const ZelRepresentationItem& model)
@@ -50,7 +50,7 @@ Version ownVersion(ZelRepresentationItem& item)
     case Kind::SubtractionOperator:
     case Kind::DivisionOperator:
     case Kind::LayeringOperator:
-        return operatorMinimumVersion(item.kind, getTopLayerRepresentationClass(&item));
+        return operatorMinimumVersion(item.kind, getBaseLayerRepresentationClass(&item));
     case Kind::DiffuseModel: {
         const auto model = readWord<base::DiffuseModelType>(item, "Model");
         return model.empty() || model == base::DiffuseModelType::Lambert ? Version{1, 0, 0}

@@ -92,7 +92,7 @@ LayerRole findLayerRole(ZelItem* item)
     return LayerRole::None;
 }
 
-RepresentationClass getTopLayerRepresentationClass(ZelRepresentationItem* item)
+RepresentationClass getBaseLayerRepresentationClass(ZelRepresentationItem* item)
 {
     const auto* layer = getLayerItemByRole(item, LayerRole::Base);
     return layer ? getRepresentationClass(*layer, true) : RepresentationClass();

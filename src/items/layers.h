@@ -28,10 +28,10 @@ ZelRepresentationItem* findRootRepresentationItem(ZelItem* item);
 int32_t findLayerIndex(ZelItem* item);
 LayerRole findLayerRole(ZelItem* item);
 /// The class of the base layer, or else of what is around it.
-RepresentationClass getTopLayerRepresentationClass(ZelRepresentationItem* item);
+RepresentationClass getBaseLayerRepresentationClass(ZelRepresentationItem* item);
 
-/// Every resource item by its layer and parameter. Alphas and heights of a single-layer material count as
-/// those of its filters.
+/// Every parameter's resource item by its layer. The alpha and height of an SVBRDF count as those of the
+/// filters that newer files have for them.
 std::map<std::pair<int32_t, RepresentationParameter>, ZelResourceItem*>
 collectResourceItemIndices(ZelRepresentationItem& item);
 

@@ -1,6 +1,7 @@
 #include "items/material_item.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "base/names.h"
 #include "color/spectrum_nodes.h"
@@ -41,9 +42,8 @@ ZelMaterialItem::appendRepresentation(std::unique_ptr<ZelRepresentationItem> rep
 
 SizeMM ZelMaterialItem::getMinSizeMM() const
 {
-    SizeMM smallest = ZelItem::getMinSizeMM();
-    if (!representations_.empty())
-        smallest = representations_.front()->getSizeMM();
+    constexpr double kLargest = std::numeric_limits<double>::max();
+    SizeMM smallest{kLargest, kLargest};
     for (const auto& representation : representations_) {
         const SizeMM size = representation->getSizeMM();
         smallest = {std::min(smallest.width, size.width), std::min(smallest.height, size.height)};

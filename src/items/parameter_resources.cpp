@@ -9,11 +9,11 @@ namespace zel::items {
 using base::TextureChannel;
 using nodes::ResourceOperation;
 
-ResourcePointer makeDefaultParameterResource(RepresentationParameter parameter, bool belowTopLayer,
+ResourcePointer makeDefaultParameterResource(RepresentationParameter parameter, bool inCoat,
                                              uint64_t numChannels, color::ColorSpecPointer colorSpec)
 {
     base::Texture<float> texel;
-    nodes::makeDefaultParameterTexture(parameter, belowTopLayer, texel, {1, 1, 1, numChannels});
+    nodes::makeDefaultParameterTexture(parameter, inCoat, texel, {1, 1, 1, numChannels});
     auto resource =
         makeConstantResource({texel.data(), numChannels}, nodes::textureChannelOfParameter(parameter));
     if (resource->channel == TextureChannel::Color) {
@@ -42,7 +42,7 @@ ResourcePointer getParameterResource(const ZelRepresentationItem* item, Represen
         numChannels = missing.countModelChannels(parameter);
     if (numChannels == 0)
         throw std::runtime_error("Resource could not be created.");
-    return makeDefaultParameterResource(parameter, missing.belowTopLayer, numChannels, colorSpec);
+    return makeDefaultParameterResource(parameter, missing.inCoat, numChannels, colorSpec);
 }
 
 FactoredResource getParameterResourceAndFactor(const ZelRepresentationItem* item,

@@ -14,13 +14,13 @@ using ChannelCounter = std::function<uint64_t(RepresentationParameter)>;
 
 /// One texel with the parameter's default value. Colours without a specification are "sRGB,E". Throws
 /// std::runtime_error when a specification has another number of channels.
-ResourcePointer makeDefaultParameterResource(RepresentationParameter parameter, bool belowTopLayer,
+ResourcePointer makeDefaultParameterResource(RepresentationParameter parameter, bool inCoat,
                                              uint64_t numChannels,
                                              color::ColorSpecPointer colorSpec = nullptr);
 
 struct MissingParameter
 {
-    bool belowTopLayer = false;
+    bool inCoat = false;
     uint64_t numChannels = 0; ///< 0: what the parameter has, or else the model says
     ChannelCounter countModelChannels = {};
 };

@@ -8,8 +8,8 @@
 #include "color/color_spec_nodes.h"
 #include "color/spectrum_nodes.h"
 #include "container/material_node.h"
-#include "container/node_walk.h"
 #include "items/format_version_rules.h"
+#include "items/representation_parts.h"
 #include "nodes/color_spec_datasets.h"
 #include "nodes/legacy_layouts.h"
 #include "nodes/representation_class.h"
@@ -149,7 +149,7 @@ bool isTranslucent(const base::Texture<float>& image)
 bool showsClearCoat(const ZelRepresentationNode& representation)
 {
     constexpr container::Version kFirstWithCoatsInPreviews{1, 8, 0};
-    return container::collectDescendants<container::ZelClearCoatFilterNode>(representation).size() == 1 &&
+    return NodeParts(representation).findSingle(RepresentationKind::ClearCoatFilter) &&
            representation.getVersion() < kFirstWithCoatsInPreviews &&
            nodes::getRepresentationClass(representation, true) != nodes::RepresentationClass::CarPaint;
 }

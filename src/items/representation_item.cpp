@@ -91,6 +91,7 @@ ZelResourceItem* ZelRepresentationItem::setKeyedResource(RepresentationParameter
     const auto replaceResource = [](ZelResourceItem& item, ResourcePointer resource) {
         item.setResource(std::move(resource));
         item.enabled = true;
+        item.locations.clear(); // so that the new data are stored
     };
     ZelResourceItem* current = getKeyedChild(parameter);
     if (current && factor && current->operation == ResourceOperation::Multiply &&
@@ -102,7 +103,6 @@ ZelResourceItem* ZelRepresentationItem::setKeyedResource(RepresentationParameter
     }
     if (current && !factor && isLookup(*current)) {
         replaceResource(*current, std::move(resource));
-        current->locations.clear(); // so that the new data are stored
         return current;
     }
     if (!factor)

@@ -101,6 +101,8 @@ ResourcePointer ZelResourceItem::getResource(ResourceCopies copies) const
         if (isLeaf() || !operand->isValid())
             continue;
         const ResourcePointer next = operand->getResource();
+        if (!next) // it has resources, but names no operation for them
+            throw std::runtime_error("Resources could not be combined.");
         if (!result) {
             result = next;
             continue;

@@ -125,14 +125,14 @@ private:
         if (numChannels == 0)
             return false;
         base::Texture<float> texel;
-        nodes::makeDefaultParameterTexture(parameter_, isBelowTopLayer(), texel, {1, 1, 1, numChannels});
+        nodes::makeDefaultParameterTexture(parameter_, isInCoat(), texel, {1, 1, 1, numChannels});
         resource_->setConstantValues({texel.data(), numChannels});
         isDefault_ = true;
         return true;
     }
 
     /// Whether the parameter belongs to a coat over the base layer, which is the last operand.
-    bool isBelowTopLayer() const
+    bool isInCoat() const
     {
         const auto* layering = lookup_.findAncestor<container::ZelLayeringOperatorNode>();
         const auto* layers = layering ? nodes::getOperandsEnumeration(*layering) : nullptr;

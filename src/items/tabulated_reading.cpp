@@ -96,17 +96,14 @@ bool readPatchesLookupTable(ZelRepresentationItem& item, const container::ZelFla
     std::vector<int32_t> table(extents[0] * extents[1]);
     if (!node.readIntDataset("PatchesLookupTable", table.data(), table.size()))
         return false;
-    // Every entry chooses an image, by its plane or its slice.
+    // Every entry chooses an image by its location, and planes only count like these when none is missing.
     const auto* images = item.getKeyedChild(RepresentationParameter::FlakesBtf);
-    const ResourcePointer resource = images ? images->getResource() : nullptr;
-    uint64_t numImages = 0;
-    if (resource)
-        for (const auto& plane : resource->planes)
-            numImages += plane.levels->empty() ? 0 : plane.levels->front().depth();
+    const size_t numImages = images && images->resource() ? images->resource()->planes.size() : 0;
+    const bool isComplete = images && images->locations.size() == numImages;
     const auto isValid = [&](int32_t entry) {
         return entry >= -1 && entry < static_cast<int64_t>(numImages);
     };
-    if (!std::ranges::all_of(table, isValid))
+    if (!isComplete || !std::ranges::all_of(table, isValid))
         return false;
     setTable(item, extents[0], extents[1], std::move(table));
     return true;

@@ -19,7 +19,7 @@ struct ParameterRow
     std::string_view key, fileSuffix, displayText;
     int textureChannel;
     float defaultValue;
-    float defaultBelowTopLayer = defaultValue;
+    float defaultInCoat = defaultValue;
 };
 
 // Each kind lists its parameters in the order of these rows.
@@ -159,20 +159,20 @@ std::vector<std::wstring> getParameterChannelLayout(Parameter parameter)
     }
 }
 
-float getDefaultParameterValue(Parameter parameter, bool belowTopLayer)
+float getDefaultParameterValue(Parameter parameter, bool inCoat)
 {
     const ParameterRow& row = rowOf(parameter);
-    return belowTopLayer ? row.defaultBelowTopLayer : row.defaultValue;
+    return inCoat ? row.defaultInCoat : row.defaultValue;
 }
 
-void makeDefaultParameterTexture(Parameter parameter, bool belowTopLayer, base::Texture<float>& texture,
+void makeDefaultParameterTexture(Parameter parameter, bool inCoat, base::Texture<float>& texture,
                                  const base::ImageExtents& extents)
 {
     texture.setSize(extents);
     if (textureChannelOfParameter(parameter) == base::TextureChannel::Normal && texture.channels() == 3)
         fillImageWithPixel(texture, {{0, 0, 1}});
     else
-        std::fill(texture.data(), texture.dataEnd(), getDefaultParameterValue(parameter, belowTopLayer));
+        std::fill(texture.data(), texture.dataEnd(), getDefaultParameterValue(parameter, inCoat));
 }
 
 void fillImageWithPixel(base::Texture<float>& texture, std::span<const float> values)

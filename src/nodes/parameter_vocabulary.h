@@ -58,10 +58,10 @@ std::vector<std::wstring> getTextureChannelLayout(base::TextureChannel channel);
 /// The same by parameter. Tabulated data and Gaussian lobes have axes of their own.
 std::vector<std::wstring> getParameterChannelLayout(RepresentationParameter parameter);
 
-/// What a missing parameter counts as. `belowTopLayer`: it belongs to a layer that another one covers.
-float getDefaultParameterValue(RepresentationParameter parameter, bool belowTopLayer);
+/// What a missing parameter counts as. `inCoat`: it belongs to a layer over the base one.
+float getDefaultParameterValue(RepresentationParameter parameter, bool inCoat);
 /// Sizes `texture` and fills it with the default value, or for three-channel normals with (0, 0, 1).
-void makeDefaultParameterTexture(RepresentationParameter parameter, bool belowTopLayer,
+void makeDefaultParameterTexture(RepresentationParameter parameter, bool inCoat,
                                  base::Texture<float>& texture, const base::ImageExtents& extents);
 /// Gives every texel the values, one a channel.
 void fillImageWithPixel(base::Texture<float>& texture, std::span<const float> values);

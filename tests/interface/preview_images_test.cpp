@@ -15,6 +15,7 @@ namespace zel::decoding::v1_9 {
 namespace {
 
 using test::CapturedLog;
+using test::GroupBuilder;
 using test::MaterialBuilder;
 using test::TemporaryFolder;
 using test::ZelFileBuilder;
@@ -25,12 +26,14 @@ class Fixture
 {
 public:
     explicit Fixture(std::initializer_list<int32_t> version = {1, 9, 0}, bool isReadOnly = false,
-                     std::array<int32_t, 3> fileVersion = {1, 0, 0})
+                     std::array<int32_t, 3> fileVersion = {1, 0, 0}, const char* typeKey = "Svbrdf",
+                     const std::function<void(const GroupBuilder&)>& fill = {})
     {
         ZelFileBuilder builder(fileVersion);
-        MaterialBuilder(builder)
-            .addRepresentation("Svbrdf", "SVBRDF", version)
-            .group("@MetaData", "RepresentationInfo");
+        const auto group = MaterialBuilder(builder).addRepresentation(typeKey, "SVBRDF", version);
+        group.group("@MetaData", "RepresentationInfo");
+        if (fill)
+            fill(group);
         path = builder.save(folder_ / "material.zel");
         file_ = zelOpenFile(path.c_str(), isReadOnly, false);
         representation = zelGetRepresentation();
@@ -134,6 +137,71 @@ TEST(PreviewImages, OldFilesKeepThemWithoutNames)
     EXPECT_NEAR(image[0], 0.5f, 1e-5f);
     ASSERT_TRUE(zelGetPreviewImage(fixture.representation, 1, "sRGB,E", image.data(), 1, 2, 3, 0));
     EXPECT_NEAR(image[4], 1.0f, 1e-5f);
+}
+
+/// Whatever the order of the stored axes, the host gets rows of pixels.
+TEST(PreviewImages, TheirSizeFollowsTheirAxes)
+{
+    const struct
+    {
+        const char* name;
+        Floats values;
+        test::Extents extents;
+        std::vector<std::string> layout;
+        int width, height;
+        Floats image; ///< in the file's own colour space, "sRGB,E"
+    } cases[] = {
+        {"planar", {1, 2, 3, 4, 5, 6}, {3, 2, 1}, {"Color", "V", "U"}, 1, 2, {1, 3, 5, 2, 4, 6}},
+        {"rows of pixels", {1, 2, 3, 4, 5, 6}, {1, 2, 3}, {"V", "U", "Color"}, 2, 1, {1, 2, 3, 4, 5, 6}},
+        {"empty", {}, {0, 4, 3}, {"V", "U", "Color"}, 4, 0, {}},
+    };
+    for (const auto& test : cases) {
+        const Fixture fixture({1, 9, 0}, true, {1, 0, 0}, "Svbrdf", [&](const GroupBuilder& representation) {
+            representation.group("@PreviewImages", "Collection<MipMap>")
+                .group("default", "MipMap")
+                .list("Layout", test.layout)
+                .group("0", "Data")
+                .set("Data", test.values, test.extents);
+        });
+        CapturedLog log;
+        int width, height, channels;
+        float widthMM, heightMM;
+        EXPECT_EQ(
+            zelGetPreviewImageInfo(fixture.representation, 0, width, height, channels, widthMM, heightMM),
+            !test.image.empty())
+            << test.name;
+        EXPECT_EQ((std::array{width, height, channels}), (std::array{test.width, test.height, 3}))
+            << test.name;
+        EXPECT_TRUE(log.take().empty()) << test.name;
+        Floats image(test.image.size());
+        EXPECT_EQ(zelGetPreviewImage(fixture.representation, 0, "sRGB,E", image.data(), 0), !image.empty());
+        for (size_t i = 0; i < image.size(); ++i)
+            EXPECT_NEAR(image[i], test.image[i], 1e-5f) << test.name << " " << i;
+    }
+}
+
+/// Since version 1.8 every preview of a coated material shows the coat.
+TEST(PreviewImages, OlderOnesSayThatTheyShowTheCoat)
+{
+    const struct
+    {
+        std::initializer_list<int32_t> version;
+        const char* typeKey;
+        const char* name;
+        bool saysIt;
+    } cases[] = {{{1, 7, 0}, "ClearCoatFilter", "", true},
+                 {{1, 7, 0}, "ClearCoatFilter", "side", false},
+                 {{1, 7, 0}, "Svbrdf", "", false},
+                 {{1, 8, 0}, "ClearCoatFilter", "", false}};
+    for (const auto& test : cases) {
+        const Fixture fixture(test.version, false, {1, 0, 0}, test.typeKey);
+        ASSERT_EQ(fixture.store(kRedOverGreen, 1, 2, "sRGB,E", test.name), 1);
+        auto* representation = reinterpret_cast<container::ZelBaseNode*>(fixture.representation);
+        const auto* parameters =
+            representation->resolveRelativePath("org.zelmd.PreviewImageParameters/default");
+        EXPECT_EQ(parameters && parameters->hasDataset("RenderedWithClearCoat"), test.saysIt)
+            << test.typeKey << " " << test.name;
+    }
 }
 
 TEST(PreviewImages, AReadOnlyFileTakesNoneAndStaysAsItIs)

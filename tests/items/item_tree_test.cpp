@@ -104,6 +104,37 @@ TEST(ResourceItem, EvaluatesFromTheLeftWithoutChangingWhatIsStored)
     EXPECT_NE(difference.getResource(ResourceCopies::Own), operands[0]->resource());
 }
 
+TEST(ResourceItem, WithoutAnOperationItCantBePartOfAnother)
+{
+    for (const size_t position : {0, 1}) {
+        ZelResourceItem sum;
+        sum.operation = ResourceOperation::Add;
+        for (size_t i = 0; i < 2; ++i) {
+            if (i == position)
+                sum.appendOperand(std::make_unique<ZelResourceItem>())
+                    ->appendOperand(std::make_unique<ZelResourceItem>(makeValue(1.0f)));
+            else
+                sum.appendOperand(std::make_unique<ZelResourceItem>(makeValue(2.0f)));
+        }
+        EXPECT_THROW(sum.getResource(), std::runtime_error) << position;
+    }
+}
+
+TEST(ResourceItem, NewDataAreNotTakenForWhatIsStored)
+{
+    ZelRepresentationItem item(Kind::SpecularModel, {1, 0, 0});
+    ZelResourceItem* product = item.setKeyedResource(P::SpecularLobes, makeValue(2.0f), makeValue(3.0f));
+    ASSERT_EQ(product->operands().size(), 2u);
+    product->operands()[1]->locations = {"Lobes"};
+    EXPECT_EQ(item.setKeyedResource(P::SpecularLobes, makeValue(4.0f), makeValue(5.0f)), product);
+    EXPECT_EQ(product->getResource()->meanValue(), 20.0f);
+    EXPECT_TRUE(product->operands()[1]->locations.empty());
+
+    ZelResourceItem* plain = item.setKeyedResource(P::SpecularLobes, nullptr, makeValue(6.0f));
+    EXPECT_EQ(plain->operation, ResourceOperation::Lookup) << "a factor alone is the resource";
+    EXPECT_EQ(plain->getResource()->meanValue(), 6.0f);
+}
+
 TEST(ResourceItem, HashesAndComparesByResourceNotByContent)
 {
     const ResourcePointer resource = makeValue(1.0f);

@@ -27,7 +27,7 @@ TEST(ParameterResources, MissingOnesTakeTheirDefaults)
         {P::SpecularAmount, {}, {1}},
         {P::SpecularColor, {}, {1, 1, 1}},
         {P::SpecularLobes, {.countModelChannels = twoLobes}, {0.5f, 0.5f}},
-        {P::SpecularLobes, {.belowTopLayer = true, .numChannels = 1}, {0}},
+        {P::SpecularLobes, {.inCoat = true, .numChannels = 1}, {0}},
     };
     const ZelRepresentationItem item(RepresentationKind::SpecularModel, {1, 0, 0});
     for (const auto& [parameter, missing, values] : cases) {

@@ -17,7 +17,7 @@ TEST(ParameterVocabulary, NamesAndDefaultsByNumber)
         std::string_view key, fileSuffix, resourceName;
         uint32_t numValues;
         Layout layout;
-        float value, valueBelowTopLayer;
+        float value, valueInCoat;
     } cases[] = {
         {0, "Color", "_d", "DiffuseModel/Color", 3, {L"V", L"U", L"R,G,B"}, 0, 0},
         {5, "Lobes", "_r", "SpecularModel/Lobes", 0, {L"V", L"U", L"Params"}, 0.5f, 0},
@@ -63,7 +63,7 @@ TEST(ParameterVocabulary, NamesAndDefaultsByNumber)
         EXPECT_EQ(parameterChannelCount(parameter), expected.numValues);
         EXPECT_EQ(getParameterChannelLayout(parameter), expected.layout);
         EXPECT_EQ(getDefaultParameterValue(parameter, false), expected.value);
-        EXPECT_EQ(getDefaultParameterValue(parameter, true), expected.valueBelowTopLayer);
+        EXPECT_EQ(getDefaultParameterValue(parameter, true), expected.valueInCoat);
     }
 }
 

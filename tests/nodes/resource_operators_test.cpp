@@ -1,7 +1,10 @@
 #include "nodes/resource_operators.h"
 
+#include <set>
+
 #include <gtest/gtest.h>
 
+#include "nodes/resource_expression.h"
 #include "support/opened_file.h"
 
 namespace zel::nodes {
@@ -262,6 +265,43 @@ TEST_F(ResourceOperators, StayAsTheyAreInAReadOnlyFile)
     EXPECT_EQ(appendResourceLookupOperand(sum), nullptr);
     EXPECT_EQ(createArithmeticOperatorNode(*sum.parent(), "Color"), nullptr);
     EXPECT_EQ(getOperation(sum), ResourceOperation::Add);
+}
+
+TEST_F(ResourceOperators, HashAlikeWhenTheyLookUpTheSameThroughTheSameOperations)
+{
+    const auto addPair = [](const GroupBuilder& parent, const char* name, const char* operation,
+                            const char* first, const char* second) {
+        const auto operands = addOperator(parent, name, operation);
+        addLookup(operands, "0", {first});
+        addLookup(operands, "1", {second});
+    };
+    addPair(parameters, "product", "mul", "wide", "high");
+    addPair(parameters, "same", "mul", "wide", "high");
+    addPair(parameters, "sum", "add", "wide", "high");
+    addPair(parameters, "turned", "mul", "high", "wide");
+    addLookup(parameters, "joined", {"widehigh"});
+    addLookup(parameters, "list", {"wide", "high"});
+    addLookup(parameters, "empty", {});
+    // Both operands have the same operands again, so that there are more than 2^40 paths.
+    std::vector<GroupBuilder> lists{addOperator(parameters, "linked", "add")};
+    for (int i = 0; i < 40; ++i) {
+        lists.push_back(addOperator(lists[i], "0", "add"));
+        lists[i]
+            .group("1", "ArithmeticResourceOperator")
+            .set("Operation", "add")
+            .hardLink("Operands", lists.back());
+    }
+
+    OpenedFile file(builder);
+    const auto hash = [&](const std::string& parameter) {
+        return hashResourceNode(
+            &file.get<ZelResourceOperatorNode>("@Materials/M/@Representations/0/@Resources/" + parameter));
+    };
+    EXPECT_EQ(hash("product"), hash("same"));
+    EXPECT_EQ(hash("empty"), 0u);
+    const std::set<uint64_t> others{hash("product"), hash("sum"),  hash("turned"),
+                                    hash("joined"),  hash("list"), hash("linked")};
+    EXPECT_EQ(others.size(), 6u);
 }
 
 } // namespace
