@@ -9,6 +9,7 @@
 #include "container/material_node.h"
 #include "decode/svbrdf/brdf_model_info_reading.h"
 #include "decode/svbrdf/svbrdf.h"
+#include "items/format_version_rules.h"
 #include "items/item_reading.h"
 #include "items/layers.h"
 #include "items/material_item.h"
@@ -30,9 +31,27 @@ struct Svbrdf::Reconstruction
     color::ColorSpecPointer result;
 };
 
+static void checkClassAndVersion(RepresentationClass type, const container::Version& version)
+{
+    constexpr container::Version kLowestVersion{0, 3, 0};
+    const bool isKnown =
+        type == RepresentationClass::Svbrdf || type == RepresentationClass::EnergyPreservingSvbrdf;
+    const bool isSupported =
+        container::isSupportedRepresentationVersion(version) && version >= kLowestVersion;
+    if (!isKnown)
+        ZEL_LOG(base::engineLogger, Error, "Unsupported representation class " << type.orEmptyWideString());
+    if (!isSupported)
+        ZEL_LOG(base::engineLogger, Error, "Representation version not supported");
+    if (!isKnown || !isSupported)
+        throw std::runtime_error("Unsupported representation class or version");
+}
+
 void Svbrdf::loadFromNode(const container::ZelRepresentationNode& node, const color::ColorSpecPointer& target,
                           base::ProgressListener* listener)
 {
+    // Before any texture is read.
+    checkClassAndVersion(nodes::getRepresentationClass(node, true),
+                         items::getEffectiveRepresentationVersion(node));
     const items::ZelMaterialItem material(&node);
     loadFromItem(*material.representations().front(), target, listener);
 }
@@ -61,21 +80,6 @@ color::ColorSpecPointer Svbrdf::getReconstructingColorSpec() const
 
 namespace {
 
-void checkClassAndVersion(const ZelRepresentationItem& item)
-{
-    constexpr container::Version kLowestVersion{0, 3, 0};
-    const RepresentationClass type = item.representationClass;
-    const bool isKnown =
-        type == RepresentationClass::Svbrdf || type == RepresentationClass::EnergyPreservingSvbrdf;
-    const bool isSupported = item.isVersionSupported() && item.version >= kLowestVersion;
-    if (!isKnown)
-        ZEL_LOG(base::engineLogger, Error, "Unsupported representation class " << type.orEmptyWideString());
-    if (!isSupported)
-        ZEL_LOG(base::engineLogger, Error, "Representation version not supported");
-    if (!isKnown || !isSupported)
-        throw std::runtime_error("Unsupported representation class or version");
-}
-
 bool holdsData(const color::SpectralReconstructionSpec& reconstruction)
 {
     return !reconstruction.toSpectralMatrix().empty() || reconstruction.hasColorMatrices();
@@ -94,7 +98,8 @@ bool isTintedTexture(const ZelResourceItem& item)
 
 void Svbrdf::loadModelAndResources(ZelRepresentationItem& item, base::ProgressListener* listener)
 {
-    checkClassAndVersion(item);
+    const bool isReadable = item.kind != items::RepresentationKind::Other;
+    checkClassAndVersion(item.representationClass, isReadable ? item.version : container::Version());
 
     const auto resources = items::collectResourceItemIndices(item);
     size_t numDone = 0;
