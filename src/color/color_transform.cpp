@@ -1,6 +1,8 @@
 #include "color/color_transform.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstring>
 #include <stdexcept>
 
@@ -102,6 +104,52 @@ IdentityColorTransform::matrixConcatenate(const MatrixColorTransformPointer& nex
     return next->getNumInputChannels() == numChannels_ ? next : nullptr;
 }
 
+void ScalingColorTransform::apply(const StridedRange<const float>& source,
+                                  const StridedIterator& destination) const
+{
+    const uint64_t numPixels = checkStrides(source, destination);
+    const auto scale = [&](const auto& factors, uint64_t sourceStride, uint64_t destinationStride) {
+        const float* x = source.begin;
+        float* y = destination.pointer;
+        for (uint64_t k = 0; k < numPixels; ++k, x += sourceStride, y += destinationStride)
+            for (uint64_t i = 0; i < factors.size(); ++i)
+                y[i] = x[i] * factors[i];
+    };
+    // The compiler vectorises the loop only over counts and strides that it knows.
+    if (factors_.size() == 3 && source.stride == 3 && destination.stride == 3)
+        scale(std::array{factors_[0], factors_[1], factors_[2]}, 3, 3);
+    else
+        scale(factors_, source.stride, destination.stride);
+}
+
+std::optional<Matrix3> ScalingColorTransform::getTrichromaticMatrix() const
+{
+    return factors_.size() == 3 ? std::optional(toMatrix3(getMatrix())) : std::nullopt;
+}
+
+FloatMatrix ScalingColorTransform::getMatrix() const
+{
+    return Eigen::VectorXf::Map(factors_.data(), factors_.size()).asDiagonal();
+}
+
+MatrixColorTransformPointer ScalingColorTransform::matrixInverse() const
+{
+    std::vector<float> inverse = factors_;
+    for (float& factor : inverse)
+        factor = 1.0f / factor;
+    const bool exists = std::ranges::all_of(inverse, [](float factor) { return std::isnormal(factor); });
+    return exists ? std::make_shared<ScalingColorTransform>(std::move(inverse)) : nullptr;
+}
+
+MatrixColorTransformPointer
+ScalingColorTransform::matrixConcatenate(const MatrixColorTransformPointer& next) const
+{
+    if (next->getNumInputChannels() != factors_.size())
+        return nullptr;
+    return isIdentityColorTransform(next) ? self()
+                                          : makeMatrixColorTransform(getMatrix() * next->getMatrix());
+}
+
 void TrichromaticColorTransform::apply(const StridedRange<const float>& source,
                                        const StridedIterator& destination) const
 {
@@ -178,6 +226,17 @@ GenericMatrixColorTransform::matrixConcatenate(const MatrixColorTransformPointer
     return std::make_shared<GenericMatrixColorTransform>(matrix_ * next->getMatrix());
 }
 
+FloatMatrix computeTransformMatrix(const ColorTransform& transform)
+{
+    // All transforms are linear, so what they do to unit vectors tells the rest.
+    const uint64_t numInputs = transform.getNumInputChannels();
+    const uint64_t numOutputs = transform.getNumOutputChannels();
+    const FloatMatrix unit = FloatMatrix::Identity(numInputs, numInputs);
+    FloatMatrix matrix(numInputs, numOutputs);
+    transform.apply({unit.data(), unit.data() + unit.size(), numInputs}, {matrix.data(), numOutputs});
+    return matrix;
+}
+
 bool isIdentityColorTransform(const ColorTransformPointer& transform)
 {
     return dynamic_cast<const IdentityColorTransform*>(transform.get()) != nullptr;
@@ -196,6 +255,10 @@ MatrixColorTransformPointer makeMatrixColorTransform(const FloatMatrix& matrix)
 {
     if (matrix.rows() == matrix.cols() && matrix.isIdentity(1e-5f))
         return std::make_shared<IdentityColorTransform>(matrix.rows());
+    if (matrix.rows() == matrix.cols() && matrix.isDiagonal(0.0f)) {
+        const Eigen::VectorXf factors = matrix.diagonal();
+        return std::make_shared<ScalingColorTransform>(std::vector<float>(factors.begin(), factors.end()));
+    }
     if (isTrichromatic(matrix))
         return std::make_shared<TrichromaticColorTransform>(toMatrix3(matrix));
     return std::make_shared<GenericMatrixColorTransform>(matrix);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "base/matrix3.h"
 #include "color/spectrum.h"
@@ -107,6 +108,24 @@ private:
     uint64_t numChannels_;
 };
 
+/// Each channel times a factor of its own. A texel that holds NaN in one channel keeps the others.
+class ScalingColorTransform final : public MatrixColorTransform
+{
+public:
+    explicit ScalingColorTransform(std::vector<float> factors) : factors_(std::move(factors)) {}
+
+    uint64_t getNumInputChannels() const override { return factors_.size(); }
+    uint64_t getNumOutputChannels() const override { return factors_.size(); }
+    void apply(const StridedRange<const float>& source, const StridedIterator& destination) const override;
+    std::optional<base::Matrix3> getTrichromaticMatrix() const override;
+    FloatMatrix getMatrix() const override;
+    MatrixColorTransformPointer matrixInverse() const override;
+    MatrixColorTransformPointer matrixConcatenate(const MatrixColorTransformPointer& next) const override;
+
+private:
+    std::vector<float> factors_;
+};
+
 /// Three channels to three.
 class TrichromaticColorTransform final : public MatrixColorTransform
 {
@@ -143,13 +162,16 @@ private:
     FloatMatrix matrix_;
 };
 
+/// The matrix of any transform: a row for each input channel, a column for each output channel.
+FloatMatrix computeTransformMatrix(const ColorTransform& transform);
+
 /// False for null.
 bool isIdentityColorTransform(const ColorTransformPointer& transform);
 
 /// True when the matrices differ in their sizes or in any value.
 bool colorTransformsDiffer(const MatrixColorTransformPointer& a, const MatrixColorTransformPointer& b);
 
-// The cheapest kind for a matrix: an identity (within 1e-5), a trichromatic or a general one.
+// The cheapest kind for a matrix: an identity (within 1e-5), a scaling, a trichromatic or a general one.
 MatrixColorTransformPointer makeMatrixColorTransform(const FloatMatrix& matrix);
 
 // Transforms and matrices applied from left to right. Transforms may be null, and the result is null when the

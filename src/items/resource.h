@@ -33,6 +33,7 @@ struct TextureRequest
     /// A larger size repeats the texture, a smaller one crops it.
     std::optional<SizeMM> sizeMM = {};
     color::ColorSpecPointer colorSpec = {};
+    color::ColorTransformPointer transform = {}; ///< takes the place of the one to `colorSpec`
 };
 
 /// Where a texture is sampled: fractions of its width and height, with period 1, and of its slices.
@@ -147,6 +148,10 @@ private:
 };
 
 using ResourcePointer = std::shared_ptr<Resource>;
+
+/// What loadTexture answers, for callers that let the resource go. Where nobody else holds it, its texels are
+/// changed in place and only they stay in memory.
+TexturePointer takeTexture(ResourcePointer resource, const TextureRequest& request);
 
 ResourcePointer makeConstantResource(std::span<const float> values, base::TextureChannel channel);
 /// A copy with its colours in the other specification; null when there is nothing to convert, or no way to.

@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "color/spectral_resampling.h"
-#include "items/resource.h"
+#include "items/texture_resizing.h"
 
 namespace zel::items {
 
@@ -94,22 +94,6 @@ base::ImageExtents getCommonExtent(const Resource& a, const Resource& b, size_t 
             std::max(a.getLevelExtent(0).depth, b.getLevelExtent(0).depth), numChannels};
 }
 
-double countValues(const base::ImageExtents& extents)
-{
-    return static_cast<double>(extents.width) * static_cast<double>(extents.height) *
-           static_cast<double>(extents.depth) * static_cast<double>(extents.channels);
-}
-
-/// Small operands may ask for much: two long narrow textures across each other, or one channel times
-/// thousands.
-bool isReasonable(const base::ImageExtents& common, const Resource& a, const Resource& b)
-{
-    constexpr double kAlwaysReasonable = 0x1p26;
-    constexpr double kMostGrowth = 512; ///< of a texture with one channel that gets a spectrum
-    const double numOperandValues = countValues(a.getLevelExtent(0)) + countValues(b.getLevelExtent(0));
-    return countValues(common) <= std::max(kAlwaysReasonable, kMostGrowth * numOperandValues);
-}
-
 } // namespace
 
 bool Resource::combine(const Resource& other, ResourceOperation operation)
@@ -141,7 +125,7 @@ bool Resource::combine(const Resource& other, ResourceOperation operation)
     auto levels = std::make_shared<MipChain>(std::max(getNumLevels(), other.getNumLevels()));
     for (size_t level = 0; level < levels->size(); ++level) {
         const base::ImageExtents common = getCommonExtent(*this, other, level, numChannels);
-        if (!isReasonable(common, *this, other))
+        if (!isReasonableSize(common, countValues(getLevelExtent(0)) + countValues(other.getLevelExtent(0))))
             return false;
         const TexturePointer a = load(*this, level, common);
         const TexturePointer b = load(other, level, common);

@@ -1,6 +1,7 @@
 // How a resource's planes become the texture that a caller wants.
 
 #include <algorithm>
+#include <atomic>
 
 #include "items/resource.h"
 #include "items/texture_resizing.h"
@@ -38,6 +39,16 @@ TexturePointer gatherPlane(const Resource::Plane& plane, size_t level, const bas
     return isRepeated ? std::make_shared<Texture>(repeatChannel(*resized, wanted.channels)) : resized;
 }
 
+/// Whether the planes may meet in a texture that is as wide as the widest and as high as the highest of them.
+bool canMeet(std::span<const Resource::Plane> planes, const base::ImageExtents& extents)
+{
+    double numValues = 0;
+    for (const Resource::Plane& plane : planes)
+        if (!plane.levels->empty())
+            numValues += countValues(plane.levels->front().extents());
+    return isReasonableSize(extents, numValues);
+}
+
 /// The channels of all planes, one after the other.
 std::shared_ptr<Texture> gatherPlanes(std::span<const Resource::Plane> planes, size_t level,
                                       const base::ImageExtents& wanted, const TextureResizing& resizing)
@@ -58,7 +69,16 @@ std::shared_ptr<Texture> gatherPlanes(std::span<const Resource::Plane> planes, s
     return channel == wanted.channels ? output : nullptr;
 }
 
-/// Converts the colours and turns the rows around, in one pass over the texture.
+/// Converts the colours of neighbouring texels; `output` may be their own place.
+void convertTexels(const color::ColorTransform* transform, const float* texels, const float* end,
+                   uint64_t numChannels, float* output)
+{
+    if (transform)
+        transform->apply({texels, end, numChannels}, {output, transform->getNumOutputChannels()});
+    else if (texels != output)
+        std::copy(texels, end, output);
+}
+
 Texture convert(const Texture& source, const color::ColorTransform* transform, bool flips)
 {
     const uint64_t numOutputs = transform ? transform->getNumOutputChannels() : source.channels();
@@ -67,44 +87,107 @@ Texture convert(const Texture& source, const color::ColorTransform* transform, b
     for (uint64_t slice = 0; slice < source.depth(); ++slice)
         for (uint64_t y = 0; y < source.height(); ++y) {
             const float* row = source.pixel(0, flips ? source.height() - 1 - y : y, slice);
-            float* outputRow = output.pixel(0, y, slice);
-            if (transform)
-                transform->apply({row, row + rowLength, source.channels()}, {outputRow, numOutputs});
-            else
-                std::copy_n(row, rowLength, outputRow);
+            convertTexels(transform, row, row + rowLength, source.channels(), output.pixel(0, y, slice));
         }
     return output;
 }
+
+void convertInPlace(Texture& texture, const color::ColorTransform* transform, bool flips)
+{
+    const uint64_t numChannels = texture.channels();
+    if (!flips)
+        return convertTexels(transform, texture.data(), texture.dataEnd(), numChannels, texture.data());
+    const uint64_t rowLength = texture.width() * numChannels;
+    for (uint64_t slice = 0; slice < texture.depth(); ++slice) {
+        float* top = texture.pixel(0, 0, slice);
+        float* bottom = texture.pixel(0, texture.height() - 1, slice);
+        for (; top < bottom; top += rowLength, bottom -= rowLength) {
+            std::swap_ranges(top, top + rowLength, bottom);
+            convertTexels(transform, top, top + rowLength, numChannels, top);
+            convertTexels(transform, bottom, bottom + rowLength, numChannels, bottom);
+        }
+        if (top == bottom)
+            convertTexels(transform, top, top + rowLength, numChannels, top);
+    }
+}
+
+/// The object for its only holder, who may change it; null while others share it. Whatever is shared here was
+/// made without const.
+template <class T>
+T* asSoleHolder(const std::shared_ptr<const T>& object)
+{
+    if (object.use_count() != 1)
+        return nullptr;
+    // Another thread may have just let go of it.
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return const_cast<T*>(object.get());
+}
+
+/// A texture on its way to what a request asks for: all that is left are its colours and the order of its
+/// rows.
+struct Conversion
+{
+    TexturePointer texture; ///< null when the request can't be met
+    color::ColorTransformPointer transform;
+    bool flips;
+
+    TexturePointer finish() const
+    {
+        if (!texture || !(transform || flips))
+            return texture;
+        Texture* own = !transform || transform->getNumOutputChannels() == texture->channels()
+                           ? asSoleHolder(texture)
+                           : nullptr;
+        if (!own)
+            return std::make_shared<Texture>(convert(*texture, transform.get(), flips));
+        convertInPlace(*own, transform.get(), flips);
+        return texture;
+    }
+};
 
 bool isEmpty(const base::ImageExtents& extents)
 {
     return extents.width == 0 || extents.height == 0 || extents.depth == 0 || extents.channels == 0;
 }
 
+Conversion gather(const Resource& resource, const TextureRequest& request)
+{
+    const std::vector<Resource::Plane>& planes = resource.planes;
+    const base::ImageExtents stored = resource.getLevelExtent(request.level);
+    base::ImageExtents wanted = request.extents.value_or(stored);
+    if (isEmpty(stored) || isEmpty(wanted) || (!request.extents && !canMeet(planes, stored)))
+        return {};
+    const auto [exists, transform] = request.transform ? Resource::Route{true, request.transform}
+                                                       : resource.getColorTransformTo(request.colorSpec);
+    if (!exists || (transform && request.extents && wanted.channels != transform->getNumOutputChannels()))
+        return {};
+    if (transform)
+        wanted.channels = transform->getNumInputChannels();
+
+    const SizeMM size{resource.widthMM, resource.heightMM};
+    const TextureResizing resizing{size, request.sizeMM.value_or(size), wanted.width, wanted.height,
+                                   resource.channel != base::TextureChannel::AnisoRotation};
+    return {planes.size() == 1 ? gatherPlane(planes.front(), request.level, wanted, resizing)
+                               : gatherPlanes(planes, request.level, wanted, resizing),
+            transform, resource.hasOtherOrigin(request.origin) && wanted.height > 1};
+}
+
 } // namespace
 
 TexturePointer Resource::loadTexture(const TextureRequest& request) const
 {
-    const base::ImageExtents stored = getLevelExtent(request.level);
-    base::ImageExtents wanted = request.extents.value_or(stored);
-    if (isEmpty(stored) || isEmpty(wanted))
-        return nullptr;
-    const auto [exists, transform] = getColorTransformTo(request.colorSpec);
-    if (!exists || (transform && request.extents && wanted.channels != transform->getNumOutputChannels()))
-        return nullptr;
-    if (transform)
-        wanted.channels = transform->getNumInputChannels();
+    return gather(*this, request).finish();
+}
 
-    const SizeMM size{widthMM, heightMM};
-    const TextureResizing resizing{size, request.sizeMM.value_or(size), wanted.width, wanted.height,
-                                   channel != base::TextureChannel::AnisoRotation};
-    const TexturePointer gathered = planes.size() == 1
-                                        ? gatherPlane(planes.front(), request.level, wanted, resizing)
-                                        : gatherPlanes(planes, request.level, wanted, resizing);
-    const bool flips = hasOtherOrigin(request.origin) && wanted.height > 1;
-    return gathered && (transform || flips)
-               ? std::make_shared<Texture>(convert(*gathered, transform.get(), flips))
-               : gathered;
+TexturePointer takeTexture(ResourcePointer resource, const TextureRequest& request)
+{
+    if (resource.use_count() == 1)
+        for (const Resource::Plane& plane : resource->planes)
+            if (MipChain* levels = asSoleHolder(plane.levels); levels && request.level < levels->size())
+                levels->resize(request.level + 1);
+    const Conversion conversion = gather(*resource, request);
+    resource.reset();
+    return conversion.finish();
 }
 
 bool Resource::mergePlanes()
@@ -115,6 +198,8 @@ bool Resource::mergePlanes()
     for (size_t level = 0; level < getNumLevels(); ++level) {
         const base::ImageExtents extents{maxWidthPixel(level), maxHeightPixel(level), getLevelExtent(0).depth,
                                          getNumChannels()};
+        if (!canMeet(planes, extents))
+            return false;
         const auto texture = gatherPlanes(
             planes, level, extents,
             {{}, {}, extents.width, extents.height, channel != base::TextureChannel::AnisoRotation});

@@ -104,4 +104,17 @@ TexturePointer resizeTextureToPhysicalSize(const TexturePointer& texture, const 
                                                                     : resample(*texture, columns, rows));
 }
 
+double countValues(const base::ImageExtents& extents)
+{
+    return static_cast<double>(extents.width) * static_cast<double>(extents.height) *
+           static_cast<double>(extents.depth) * static_cast<double>(extents.channels);
+}
+
+bool isReasonableSize(const base::ImageExtents& extents, double numValues)
+{
+    constexpr double kAlwaysReasonable = 0x1p26;
+    constexpr double kMostGrowth = 512; ///< of a texture with one channel that gets a spectrum
+    return countValues(extents) <= std::max(kAlwaysReasonable, kMostGrowth * numValues);
+}
+
 } // namespace zel::items

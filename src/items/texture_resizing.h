@@ -15,4 +15,9 @@ struct TextureResizing
 /// number of texels. The texture itself when nothing has to change.
 TexturePointer resizeTextureToPhysicalSize(const TexturePointer& texture, const TextureResizing& resizing);
 
+double countValues(const base::ImageExtents& extents);
+/// Whether textures with so many values may become one of that size. Small ones may ask for much: two long
+/// narrow textures across each other, or one channel times thousands.
+bool isReasonableSize(const base::ImageExtents& extents, double numValues);
+
 } // namespace zel::items

@@ -55,6 +55,8 @@ TEST(ColorTransform, ConvertsPixelsApartAndInPlace)
         FloatMatrix expected; ///< what becomes of a unit value in each channel
     } cases[] = {
         {"identity", identity(3), FloatMatrix::Identity(3, 3)},
+        {"scaling", makeMatrixColorTransform(FloatMatrix{{2, 0, 0}, {0, 3, 0}, {0, 0, 4}}),
+         FloatMatrix{{2, 0, 0}, {0, 3, 0}, {0, 0, 4}}},
         {"trichromatic", trichromatic(), FloatMatrix{{1, 2, 3}, {4, 5, 6}, {7, 8, 10}}},
         {"generic to fewer", generic(FloatMatrix{{1, 2}, {3, 4}, {5, 6}}),
          FloatMatrix{{1, 2}, {3, 4}, {5, 6}}},
@@ -124,7 +126,8 @@ TEST(ColorTransform, InvertsWhatHasAnInverse)
 {
     const FloatMatrix swap{{0, 2, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 4}, {0, 0, 1, 0}};
     for (const MatrixColorTransformPointer& transform :
-         {MatrixColorTransformPointer(trichromatic()), MatrixColorTransformPointer(generic(swap))}) {
+         {MatrixColorTransformPointer(trichromatic()), MatrixColorTransformPointer(generic(swap)),
+          makeMatrixColorTransform(FloatMatrix{{2, 0}, {0, -4}})}) {
         const auto inverse = transform->matrixInverse();
         ASSERT_TRUE(inverse);
         const FloatMatrix product = transform->getMatrix() * inverse->getMatrix();
@@ -143,6 +146,7 @@ TEST(ColorTransform, InvertsWhatHasAnInverse)
         {"not a number", trichromatic({std::nanf(""), 0, 0, 0, 1, 0, 0, 0, 1})},
         {"not square", generic(FloatMatrix::Identity(3, 4))},
         {"rank 1", generic(FloatMatrix::Ones(4, 4))},
+        {"scaling to nothing", makeMatrixColorTransform(FloatMatrix{{2, 0}, {0, 0}})},
         {"repeated targets", resampling({400, 500, 600}, {450, 450})},
         {"resampling and matrix", resampling({400, 500}, {400, 450, 500})->concatenate(trichromatic())},
     };
@@ -202,8 +206,9 @@ TEST(ColorTransform, TakesTheCheapestKindForAMatrix)
     };
     EXPECT_TRUE(isIdentityColorTransform(makeMatrixColorTransform(diagonal(4, 1.000005f))));
     EXPECT_FALSE(isIdentityColorTransform(makeMatrixColorTransform(diagonal(4, 1.0001f))));
-    EXPECT_TRUE(
-        dynamic_cast<const TrichromaticColorTransform*>(makeMatrixColorTransform(diagonal(3, 2)).get()));
+    EXPECT_TRUE(dynamic_cast<const ScalingColorTransform*>(makeMatrixColorTransform(diagonal(4, 2)).get()));
+    EXPECT_TRUE(dynamic_cast<const TrichromaticColorTransform*>(
+        makeMatrixColorTransform(trichromatic()->getMatrix()).get()));
 
     // The halves undo the doubling, and the product of the chain is the identity.
     const auto doubled = generic(diagonal(4, 2));

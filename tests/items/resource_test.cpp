@@ -68,6 +68,55 @@ TEST(Resource, ConvertsColorsWhileItTurnsRowsAround)
     EXPECT_EQ(same, (Floats{1, 0, 0, 0, 0, 0}));
 }
 
+TEST(Resource, TexelsThatNobodyElseHoldsAreChangedInPlace)
+{
+    const struct
+    {
+        const char* name;
+        uint64_t height;
+        color::ColorSpecPointer target;
+        base::TextureOrigin origin;
+    } cases[] = {
+        {"nothing changes", 3, nullptr, {}},
+        {"reversed", 3, nullptr, TextureOrigin::BottomLeft},
+        {"converted", 3, color::defaultXyzColorSpec(), {}},
+        {"converted and reversed, odd", 3, color::defaultXyzColorSpec(), TextureOrigin::BottomLeft},
+        {"converted and reversed, even", 2, color::defaultXyzColorSpec(), TextureOrigin::BottomLeft},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        Floats values(2 * test.height * 3);
+        for (size_t i = 0; i < values.size(); ++i)
+            values[i] = static_cast<float>(i);
+        ResourcePointer resource =
+            makeTexture({{{2, test.height, 3, values}, {1, 1, 3, {0, 0, 0}}}}, {10, 10},
+                        TextureChannel::Color, color::defaultSrgbColorSpec());
+        const TextureRequest request{.origin = test.origin, .colorSpec = test.target};
+        const Floats expected = valuesOf(resource->loadTexture(request));
+
+        auto copy = std::make_shared<Resource>(*resource);
+        EXPECT_EQ(valuesOf(takeTexture(copy, request)), expected);
+        EXPECT_EQ(valuesOf(copy->loadTexture({})), values) << "the resource is still held";
+        EXPECT_EQ(valuesOf(takeTexture(std::make_shared<Resource>(*copy), request)), expected);
+        EXPECT_EQ(valuesOf(copy->loadTexture({})), values) << "its levels are still held";
+
+        const float* const texels = resource->planes.front().levels->front().data();
+        copy.reset();
+        const TexturePointer taken = takeTexture(std::move(resource), request);
+        EXPECT_EQ(taken->data(), texels);
+        EXPECT_EQ(valuesOf(taken), expected);
+    }
+}
+
+TEST(Resource, PlanesAcrossEachOtherAreNotMerged)
+{
+    const uint64_t length = 65536;
+    const auto crossed =
+        makeTexture({{{length, 1, 1, Floats(length)}}, {{1, length, 1, Floats(length)}}}, {10, 10});
+    EXPECT_FALSE(crossed->loadTexture({}));
+    EXPECT_FALSE(crossed->mergePlanes());
+}
+
 TEST(Resource, ColorsWithoutAFittingSpecificationPassAndThoseWithoutARouteFail)
 {
     const auto spectral = [](const Floats& wavelengths) {

@@ -6,6 +6,7 @@
 
 #include "base/logging.h"
 #include "base/texel_wrapping.h"
+#include "decode/svbrdf/tinted_color.h"
 
 namespace zel::decode {
 
@@ -205,90 +206,42 @@ private:
     /// A colour in the target specification, times a constant tint.
     void readColor(const ResourcePointer& resource, const ResourcePointer& tint, uint32_t target)
     {
-        const uint32_t numChannels = layout().numChannels;
-        const std::vector<float> factor = tint ? constantColor(*tint) : std::vector<float>();
+        const color::ColorSpecPointer& spec = svbrdf_.colorSpec();
         if (!resource) {
-            for (uint32_t i = 0; i < factor.size(); ++i)
-                plan_.constants_[target + i] *= factor[i];
+            if (std::vector<float> factor(layout().numChannels);
+                tint && tint->sampleColorAt(factor, {}, {}, spec))
+                for (uint32_t i = 0; i < factor.size(); ++i)
+                    plan_.constants_[target + i] *= factor[i];
             return;
         }
-        const Resource::Route route = resource->getColorTransformTo(svbrdf_.colorSpec());
-        const bool isColor = resource->channel == base::TextureChannel::Color && resource->colorSpec();
-        if (isColor && !route.exists) {
+        Resource::Route route = getTintedColorTransform(*resource, tint.get(), spec);
+        isInvalid_ = isInvalid_ || !route.exists;
+        if (!route.exists && tint)
+            route = getTintedColorTransform(*resource, nullptr, spec);
+        if (route.transform)
+            readConvertedColor(*resource, *route.transform, target);
+        else if (route.exists)
+            readValues(resource, target, layout().numChannels);
+    }
+
+    void readConvertedColor(const Resource& resource, const color::ColorTransform& transform, uint32_t target)
+    {
+        const color::FloatMatrix matrix = computeTransformMatrix(transform);
+        const auto numInputs = static_cast<uint32_t>(matrix.rows());
+        const auto numOutputs = static_cast<uint32_t>(matrix.cols());
+        if (numOutputs != layout().numChannels || resource.getNumChannels() < numInputs)
             isInvalid_ = true;
-        } else if (!isColor || !route.transform) {
-            if (factor.empty())
-                readValues(resource, target, numChannels);
-            else if (resource->getNumChannels() == 1)
-                append(*resource, Step::Transform, 1, target, numChannels, factor, 0);
-            else if (resource->getNumChannels() >= numChannels)
-                append(*resource, Step::Scale, numChannels, target, numChannels, factor, 0);
-            else
-                isInvalid_ = true;
-        } else {
-            readConvertedColor(*resource, *route.transform, tint, factor, target);
-        }
+        else if (numInputs == numOutputs && matrix.isDiagonal(0.0f))
+            append(resource, Step::Scale, numInputs, target, numOutputs, diagonalOf(matrix), 0);
+        else
+            append(resource, Step::Transform, numInputs, target, numOutputs,
+                   {matrix.data(), matrix.data() + matrix.size()}, 0);
     }
 
-    void readConvertedColor(const Resource& resource, const color::ColorTransform& transform,
-                            const ResourcePointer& tint, const std::vector<float>& factor, uint32_t target)
+    static std::vector<float> diagonalOf(const color::FloatMatrix& matrix)
     {
-        const uint32_t numChannels = layout().numChannels;
-        const uint64_t numInputs = transform.getNumInputChannels();
-        if (transform.getNumOutputChannels() != numChannels || resource.getNumChannels() < numInputs) {
-            isInvalid_ = true;
-            return;
-        }
-        std::vector<float> rows = matrixOf(transform);
-        if (!factor.empty() && sharesTrichromaticSpec(resource, *tint)) {
-            // Red times red is red only where both are colours of the same primaries.
-            const std::vector<float> raw = firstTexel(*tint, numInputs);
-            for (uint64_t i = 0; i < rows.size(); ++i)
-                rows[i] *= raw[i / numChannels];
-        } else if (!factor.empty()) {
-            for (uint64_t i = 0; i < rows.size(); ++i)
-                rows[i] *= factor[i % numChannels];
-        }
-        append(resource, Step::Transform, static_cast<uint32_t>(numInputs), target, numChannels,
-               std::move(rows), 0);
-    }
-
-    /// All transforms are linear, so what they do to unit vectors tells the rest.
-    static std::vector<float> matrixOf(const color::ColorTransform& transform)
-    {
-        const uint64_t numInputs = transform.getNumInputChannels();
-        const uint64_t numOutputs = transform.getNumOutputChannels();
-        std::vector<float> unit(numInputs, 0.0f);
-        std::vector<float> rows(numInputs * numOutputs);
-        for (uint64_t i = 0; i < numInputs; ++i) {
-            unit[i] = 1.0f;
-            transform.apply({unit.data(), unit.data() + numInputs, numInputs},
-                            {rows.data() + i * numOutputs, numOutputs});
-            unit[i] = 0.0f;
-        }
-        return rows;
-    }
-
-    static bool sharesTrichromaticSpec(const Resource& a, const Resource& b)
-    {
-        return a.colorSpec() && b.colorSpec() && !a.colorSpec()->isSpectral() &&
-               a.colorSpec()->getNumChannels() == 3 && a.colorSpec()->equals(*b.colorSpec());
-    }
-
-    static std::vector<float> firstTexel(const Resource& resource, uint64_t count)
-    {
-        std::vector<float> values(count, 1.0f);
-        resource.sampleAt(values, {}, {}, false);
-        return values;
-    }
-
-    std::vector<float> constantColor(const Resource& tint)
-    {
-        std::vector<float> values(layout().numChannels, 1.0f);
-        if (!tint.sampleColorAt(values, {}, {}, svbrdf_.colorSpec())) {
-            isInvalid_ = true;
-            values.assign(values.size(), 1.0f);
-        }
+        std::vector<float> values(matrix.rows());
+        Eigen::VectorXf::Map(values.data(), matrix.rows()) = matrix.diagonal();
         return values;
     }
 
