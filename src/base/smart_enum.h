@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <memory>
 #include <shared_mutex>
@@ -119,6 +120,7 @@ public:
     void remove(Enum value) { bits_ &= ~bit(value); }
     bool contains(Enum value) const { return (bits_ & bit(value)) != 0; }
     bool empty() const { return bits_ == 0; }
+    int32_t size() const { return std::popcount(bits_); }
 
     class Iterator
     {

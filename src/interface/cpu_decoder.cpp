@@ -1,12 +1,9 @@
 #include <zel/decoding/cpu_decoder.h>
 #include <zel/decoding/representations.h>
 
-#include "color/color_space_string.h"
 #include "decode/cpu/decoder_registry.h"
 #include "decode/cpu/preview_rendering.h"
-#include "interface/frame.h"
-#include "interface/handles.h"
-#include "interface/progress_callback_listener.h"
+#include "interface/decoder_creation.h"
 #include "interface/texture_origin.h"
 
 namespace zel::decoding::v1_9 {
@@ -32,29 +29,15 @@ const decode::CPUDecoder& decoderOf(const CPUDecoder& handle)
     return *static_cast<const LoadedCPUDecoder&>(handle).decoder;
 }
 
-template <class Result, class Body>
-Result guardedDecoding(const char* function, Result neutral, Body&& body) noexcept
-{
-    return guarded(base::decodeLogger, function, neutral, std::forward<Body>(body));
-}
-
-template <class Body>
-void guardedDecoding(const char* function, Body&& body) noexcept
-{
-    guardedDecoding(function, 0, [&] {
-        body();
-        return 0;
-    });
-}
-
-std::unique_ptr<LoadedCPUDecoder> load(const container::ZelRepresentationNode* representation,
-                                       const color::ColorSpecPointer& target, int textureOrigin,
-                                       ProgressCallback callback, void* userData)
+/// Null when there is no decoder, or it refuses.
+CPUDecoder* load(const container::ZelRepresentationNode& representation,
+                 const color::ColorSpecPointer& target, int textureOrigin, ProgressCallback callback,
+                 void* userData)
 {
     ZelProgressCallbackListener listener(callback, userData);
-    auto decoder = decode::createAndLoadCPUDecoder(representation, target,
+    auto decoder = decode::createAndLoadCPUDecoder(&representation, target,
                                                    base::TextureOrigin::fromValue(textureOrigin), &listener);
-    return decoder ? std::make_unique<LoadedCPUDecoder>(std::move(decoder)) : nullptr;
+    return decoder ? new LoadedCPUDecoder(std::move(decoder)) : nullptr;
 }
 
 Vector3 directionFrom(const float* values)
@@ -98,14 +81,9 @@ CPUDecoder* CPUDecoder::create(ZelRepresentationHandle* hZelRepresentation, cons
                                int iTextureOrigin, ProgressCallback pProgressCallback, void* pUserData)
 {
     return guardedDecoding<CPUDecoder*>("CPUDecoder::create", nullptr, [&] {
-        const auto* representation = nodeOf(hZelRepresentation);
-        require(representation, "Invalid value for hZelRepresentation");
-        const auto colorSpace =
-            color::parseColorSpaceString(sTargetColorSpace ? sTargetColorSpace : "", false);
-        require(colorSpace.has_value(), "Invalid value for sTargetColorSpace");
-        return load(representation, color::makeTrichromaticColorSpec(*colorSpace, false, "custom"),
-                    iTextureOrigin, pProgressCallback, pUserData)
-            .release();
+        const auto& representation = requireRepresentation(hZelRepresentation);
+        return load(representation, makeTrichromaticTarget(sTargetColorSpace), iTextureOrigin,
+                    pProgressCallback, pUserData);
     });
 }
 
@@ -120,12 +98,8 @@ CPUDecoder* CPUDecoder::createSpectral(ZelRepresentationHandle* hZelRepresentati
             return nullptr;
         require(zelGetRepresentationIsSpectral(hZelRepresentation),
                 "Cannot create a spectral decoder for a representation without spectral data");
-        require(iNumTargetWavelengths >= 1, "Invalid value for iNumTargetWavelengths");
-        require(pfTargetWavelengths, "Invalid value for pfTargetWavelengths");
-        const auto target = color::makeSpectralColorSpec(
-            {pfTargetWavelengths, static_cast<size_t>(iNumTargetWavelengths)}, "spectral");
-        require(target->isValid(), "Invalid value for pfTargetWavelengths");
-        return load(representation, target, iTextureOrigin, pProgressCallback, pUserData).release();
+        return load(*representation, makeSpectralTarget(pfTargetWavelengths, iNumTargetWavelengths),
+                    iTextureOrigin, pProgressCallback, pUserData);
     });
 }
 

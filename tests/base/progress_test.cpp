@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "base/message_format.h"
+#include "base/progress_counter.h"
 #include "base/task_progress.h"
 
 namespace zel::base {
@@ -45,6 +46,19 @@ TEST(MessageFormat, TextIsPutTogetherFromItsArguments)
     };
     EXPECT_EQ((Format(L" %1%", "k", 5) % Format(L"%n", nullptr, 6)).str(translate), L"k5 %n")
         << "a translator counts itself, and sees only texts with a key";
+}
+
+TEST(ProgressCounter, TellsEachStepAndStaysComplete)
+{
+    RecordingListener listener;
+    ProgressCounter counter(&listener, 3);
+    for (const double fraction : {1.0 / 3, 2.0 / 3, 1.0, 1.0}) {
+        counter.increment();
+        EXPECT_EQ(listener.last, fraction);
+    }
+    ProgressCounter(&listener, 0).increment();
+    EXPECT_EQ(listener.last, 1.0);
+    ProgressCounter(nullptr, 3).increment();
 }
 
 TEST(SubProgress, MapsAStepOntoItsRangeOfTheJob)

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "container/material_node.h"
-#include "decode/texture/decoder_registry.h"
 #include "interface/handles.h"
 #include "support/captured_log.h"
 #include "support/opened_file.h"
@@ -189,11 +188,6 @@ TEST_F(Compatibility, TheFirstWrongArgumentIsReported)
 
 TEST(BestCompatibleRepresentation, TakesTheLeastConversionAndNeedsADecoder)
 {
-    // Decoders that the library has itself are as good.
-    for (const char* key : {"SVBRDF", "EnergyPreservingSVBRDF"})
-        decode::registerTextureDecoderCreator(
-            key, [] { return std::make_unique<decode::TextureDecoderInterface>(); });
-
     using Build = void (*)(const GroupBuilder& place, const std::string& number);
     constexpr Build kPlainGgx = [](auto& place, auto& number) { addSvbrdf(place, number); };
     constexpr Build kEnergyPreserving = [](auto& place, auto& number) {

@@ -128,7 +128,7 @@ TEST(Representations, AreSupportedByVersionAndDecoder)
     });
     for (const char* key : {"ClassForHosts", "SVBSDF"})
         decode::registerTextureDecoderCreator(
-            key, [] { return std::make_unique<decode::TextureDecoderInterface>(); });
+            key, [] { return std::make_unique<decode::TextureDecoder>(decode::RepresentationClass()); });
 
     const struct
     {

@@ -12,3 +12,4 @@
 #include <zel/decoding/progress.h>
 #include <zel/decoding/representations.h>
 #include <zel/decoding/resources.h>
+#include <zel/decoding/texture_decoder.h>

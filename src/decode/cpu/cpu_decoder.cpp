@@ -5,8 +5,6 @@
 
 #include "base/logging.h"
 #include "nodes/btf_tables.h"
-#include "nodes/representation_class.h"
-#include "nodes/representation_size.h"
 
 namespace zel::decode {
 
@@ -63,19 +61,7 @@ bool CPUDecoder::loadFromNode(const container::ZelRepresentationNode& representa
     }
     ZEL_LOG(base::decodeLogger, Info,
             "Creating CPU decoder for Zel representation " << describeForLog(representation));
-    const auto sizeOf = [](int32_t pixels) { return static_cast<uint32_t>(std::max(0, pixels)); };
-    return setup(
-        {sizeOf(nodes::getWidthPixel(representation)), sizeOf(nodes::getHeightPixel(representation))},
-        {nodes::getWidthMM(representation), nodes::getHeightMM(representation)}, target, origin);
-}
-
-std::wstring describeForLog(const container::ZelRepresentationNode& representation)
-{
-    base::LogText text;
-    text << representation.name() << ": "
-         << nodes::getRepresentationClass(representation, true).orEmptyWideString() << " ("
-         << nodes::getRepresentationDescription(representation) << ")";
-    return text.text();
+    return setup(representation, target, origin);
 }
 
 } // namespace zel::decode

@@ -92,7 +92,4 @@ private:
     CaptureDirections viewDirections_;
 };
 
-/// The node's name, class and description, for messages.
-std::wstring describeForLog(const container::ZelRepresentationNode& representation);
-
 } // namespace zel::decode

@@ -115,17 +115,11 @@ bool SvbrdfCPU::loadFromNode(const container::ZelRepresentationNode& representat
 bool SvbrdfCPU::createFromItem(items::ZelRepresentationItem* item, const color::ColorSpecPointer& target,
                                base::TextureOrigin origin, base::ProgressListener* listener)
 {
-    if (!item)
+    if (!item || !checkRepresentationItem(*item, isSvbrdf(item->representationClass)))
         return false;
-    const std::wstring& className = item->representationClass.orEmptyWideString();
-    if (!item->isVersionSupported() || !isSvbrdf(item->representationClass)) {
-        ZEL_LOG(base::decodeLogger, Error,
-                "Unsupported representation (class " << className << ", version "
-                                                     << versionToString(item->version, true) << ")!");
-        return false;
-    }
     ZEL_LOG(base::decodeLogger, Info,
-            "Creating CPU decoder for Zel representation: " << className << " (" << item->description << ")");
+            "Creating CPU decoder for Zel representation: " << item->representationClass.orEmptyWideString()
+                                                            << " (" << item->description << ")");
     return loadSvbrdf([&](Svbrdf& svbrdf) { svbrdf.loadFromItem(*item, target, listener); }, origin);
 }
 

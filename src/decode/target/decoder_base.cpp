@@ -1,6 +1,11 @@
 #include "decode/target/decoder_base.h"
 
+#include <algorithm>
+
 #include "base/logging.h"
+#include "container/format_version.h"
+#include "nodes/representation_class.h"
+#include "nodes/representation_size.h"
 
 namespace zel::decode {
 
@@ -19,6 +24,35 @@ bool DecoderBase::setup(const nodes::PixelSize& pixels, const nodes::SizeMM& siz
     textureOrigin_ = origin;
     targetColorSpec_ = target;
     return true;
+}
+
+bool DecoderBase::setup(const container::ZelRepresentationNode& representation,
+                        const color::ColorSpecPointer& target, base::TextureOrigin origin)
+{
+    const auto sizeOf = [](int32_t pixels) { return static_cast<uint32_t>(std::max(0, pixels)); };
+    return setup(
+        {sizeOf(nodes::getWidthPixel(representation)), sizeOf(nodes::getHeightPixel(representation))},
+        {nodes::getWidthMM(representation), nodes::getHeightMM(representation)}, target, origin);
+}
+
+bool checkRepresentationItem(const items::ZelRepresentationItem& item, bool hasExpectedClass)
+{
+    if (hasExpectedClass && item.isVersionSupported())
+        return true;
+    ZEL_LOG(base::decodeLogger, Error,
+            "Unsupported representation (class " << item.representationClass.orEmptyWideString()
+                                                 << ", version " << versionToString(item.version, true)
+                                                 << ")!");
+    return false;
+}
+
+std::wstring describeForLog(const container::ZelRepresentationNode& representation)
+{
+    base::LogText text;
+    text << representation.name() << ": "
+         << nodes::getRepresentationClass(representation, true).orEmptyWideString() << " ("
+         << nodes::getRepresentationDescription(representation) << ")";
+    return text.text();
 }
 
 bool checkTrichromaticTarget(const color::ColorSpec& target)

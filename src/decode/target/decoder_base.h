@@ -2,7 +2,7 @@
 
 #include "base/enumerations.h"
 #include "color/color_spec.h"
-#include "nodes/resource_operators.h"
+#include "items/representation_item.h"
 
 namespace zel::decode {
 
@@ -25,6 +25,9 @@ protected:
     /// False, with a record and nothing stored, when the origin is none.
     bool setup(const nodes::PixelSize& pixels, const nodes::SizeMM& size,
                const color::ColorSpecPointer& target, base::TextureOrigin origin);
+    /// With the sizes that the node states.
+    bool setup(const container::ZelRepresentationNode& representation, const color::ColorSpecPointer& target,
+               base::TextureOrigin origin);
 
     int64_t widthPixel_ = 0, heightPixel_ = 0;
     float widthMM_ = 0.0f, heightMM_ = 0.0f;
@@ -35,5 +38,12 @@ protected:
 
 /// For decoders whose data have no spectra. Leaves a record of a refusal.
 bool checkTrichromaticTarget(const color::ColorSpec& target);
+
+/// Whether the item is one of those that the decoder takes, in a version that the library reads. Leaves a
+/// record of a refusal.
+bool checkRepresentationItem(const items::ZelRepresentationItem& item, bool hasExpectedClass);
+
+/// The node's name, class and description, for messages.
+std::wstring describeForLog(const container::ZelRepresentationNode& representation);
 
 } // namespace zel::decode

@@ -2,17 +2,26 @@
 
 #include "base/immortal.h"
 #include "base/named_creators.h"
+#include "decode/texture/svbrdf_textures.h"
 #include "nodes/representation_class.h"
 
 namespace zel::decode {
 namespace {
 
-using TextureDecoderRegistry = base::NamedCreators<TextureDecoderInterface>;
+/// For decoders that serve several classes.
+template <class Decoder, RepresentationClass::Value representationClass>
+std::unique_ptr<TextureDecoder> create()
+{
+    return std::make_unique<Decoder>(representationClass);
+}
+
+using TextureDecoderRegistry = base::NamedCreators<TextureDecoder>;
 
 TextureDecoderRegistry& decoders()
 {
     static base::Immortal<TextureDecoderRegistry> registry(TextureDecoderRegistry{
-        // A line for each decoder.
+        {"SVBRDF", create<SvbrdfTextures, RepresentationClass::Svbrdf>},
+        {"EnergyPreservingSVBRDF", create<SvbrdfTextures, RepresentationClass::EnergyPreservingSvbrdf>},
     });
     return *registry;
 }
@@ -24,10 +33,20 @@ bool registerTextureDecoderCreator(std::string_view key, TextureDecoderCreator c
     return decoders().add(key, creator);
 }
 
-std::unique_ptr<TextureDecoderInterface> createTextureDecoderByKey(std::string_view key)
+std::unique_ptr<TextureDecoder> createTextureDecoderByKey(std::string_view key)
 {
     const TextureDecoderCreator create = decoders().find(key);
     return create ? create() : nullptr;
+}
+
+std::unique_ptr<TextureDecoder> createTextureDecoderFromItem(std::unique_ptr<items::ZelMaterialItem> material,
+                                                             const TextureTarget& target,
+                                                             base::ProgressListener* listener)
+{
+    auto decoder =
+        createTextureDecoderByKey(material->representations().front()->representationClass.narrowName());
+    return decoder && decoder->createFromItem(std::move(material), target, listener) ? std::move(decoder)
+                                                                                     : nullptr;
 }
 
 bool isRepresentationSupportedByTextureDecoder(std::string_view key)

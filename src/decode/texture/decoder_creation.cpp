@@ -1,0 +1,67 @@
+#include "decode/texture/decoder_creation.h"
+
+#include <stdexcept>
+
+#include "base/logging.h"
+#include "base/task_progress.h"
+#include "decode/texture/decoder_registry.h"
+#include "items/conversion_planning.h"
+#include "items/format_version_rules.h"
+#include "nodes/representation_class.h"
+
+namespace zel::decode {
+
+namespace {
+
+constexpr char kFailure[] = "TextureDecoder creation failed";
+
+LoadedTextureDecoder loadFromItem(const container::ZelRepresentationNode& representation,
+                                  const TextureTarget& target, base::ConversionSet allowed,
+                                  base::ProgressListener* listener)
+{
+    ZEL_LOG(base::decodeLogger, Info,
+            "Loading data for Zel representation " << describeForLog(representation));
+    auto material = std::make_unique<items::ZelMaterialItem>(&representation);
+    if (material->representations().empty())
+        throw std::runtime_error("Loading of representation failed");
+    auto profile = getRepresentationItemInfo(*material->representations().front());
+    if (!computeNeededConversions(profile, allowed, {}).conversions.empty())
+        throw std::runtime_error("Requested conversion of representation failed");
+
+    // Each conversion that is allowed counts as a part of the job, and the decoder as one more.
+    const double numParts = allowed.size() + 1;
+    const base::SubProgress loading(listener, allowed.size() / numParts, 1.0);
+    loading.progress(0.0);
+    auto decoder = createTextureDecoderFromItem(std::move(material), target, loading.listener());
+    if (!decoder)
+        throw std::runtime_error(kFailure);
+    loading.progress(1.0);
+    return {std::move(decoder), std::move(profile)};
+}
+
+LoadedTextureDecoder loadFromNode(const container::ZelRepresentationNode& representation,
+                                  std::unique_ptr<TextureDecoder> decoder, const TextureTarget& target,
+                                  base::ProgressListener* listener)
+{
+    if (!decoder)
+        decoder = createTextureDecoderByKey(representation.typeKey());
+    if (!decoder || !items::isRepresentationVersionSupported(representation) ||
+        !decoder->loadFromNode(representation, target, listener))
+        throw std::runtime_error(kFailure);
+    return {std::move(decoder), items::getRepresentationNodeInfo(representation)};
+}
+
+} // namespace
+
+LoadedTextureDecoder createAndLoadTextureDecoder(const container::ZelRepresentationNode& representation,
+                                                 const TextureTarget& target, base::ConversionSet allowed,
+                                                 base::ProgressListener* listener)
+{
+    auto decoder =
+        createTextureDecoderByKey(nodes::getRepresentationClass(representation, true).narrowName());
+    return decoder && decoder->canCreateFromItem()
+               ? loadFromItem(representation, target, allowed, listener)
+               : loadFromNode(representation, std::move(decoder), target, listener);
+}
+
+} // namespace zel::decode

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "base/conversion_flags.h"
+#include "decode/texture/texture_decoder.h"
+#include "items/compatibility_profiles.h"
+
+namespace zel::decode {
+
+/// A decoder, and what a renderer must be able to draw for it.
+struct LoadedTextureDecoder
+{
+    std::unique_ptr<const TextureDecoder> decoder;
+    items::CompatibilityProfileRecord profile;
+};
+
+/// Loads a representation after those of the allowed conversions that apply to it. Throws std::runtime_error
+/// when that fails. The listener may be null.
+LoadedTextureDecoder createAndLoadTextureDecoder(const container::ZelRepresentationNode& representation,
+                                                 const TextureTarget& target, base::ConversionSet allowed,
+                                                 base::ProgressListener* listener);
+
+} // namespace zel::decode

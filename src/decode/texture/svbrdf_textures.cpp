@@ -1,0 +1,76 @@
+#include "decode/texture/svbrdf_textures.h"
+
+#include "base/logging.h"
+#include "base/task_progress.h"
+#include "decode/texture/svbrdf_parameter_textures.h"
+
+namespace zel::decode {
+
+using P = RepresentationParameter;
+
+bool SvbrdfTextures::createFromItem(std::unique_ptr<items::ZelMaterialItem> material,
+                                    const TextureTarget& target, base::ProgressListener* listener)
+{
+    items::ZelRepresentationItem& item = *material->representations().front();
+    if (!checkRepresentationItem(item, item.representationClass == getRepresentationClass()))
+        return false;
+    ZEL_LOG(
+        base::decodeLogger, Info,
+        "Creating texture decoder for Zel representation: " << getRepresentationClass().orEmptyWideString());
+    try {
+        Svbrdf svbrdf;
+        svbrdf.loadFromItem(item, target.colorSpec, base::SubProgress(listener, 0.0, 0.1).listener());
+        material.reset(); // its textures are the decoder's own now
+        return computeTextures(std::move(svbrdf), target, base::SubProgress(listener, 0.1, 1.0).listener());
+    } catch (const std::exception& failure) {
+        ZEL_LOG(base::decodeLogger, Error, failure.what());
+        return false;
+    }
+}
+
+bool SvbrdfTextures::computeTextures(Svbrdf svbrdf, const TextureTarget& target,
+                                     base::ProgressListener* listener)
+{
+    if (target.system != TargetSystem::SeparateTextures) {
+        ZEL_LOG(base::decodeLogger, Error, "Invalid or unsupported target system ID");
+        return false;
+    }
+    if (!setup(svbrdf.getPixelSize(), svbrdf.getSizeMM(), svbrdf.colorSpec(), target.origin))
+        return false;
+    targetSystem_ = target.system;
+    describe(svbrdf);
+
+    ZEL_LOG(base::decodeLogger, Info, "retrieve parameters...");
+    properties_ = getSvbrdfProperties(svbrdf);
+    ZEL_LOG(base::decodeLogger, Info, "compute textures...");
+    textures_ = makeParameterTextures(std::move(svbrdf), target.origin, listener);
+    return true;
+}
+
+void SvbrdfTextures::describe(const Svbrdf& svbrdf)
+{
+    const brdf::BrdfModelInfo& info = svbrdf.modelInfo();
+    description_ = {
+        .hasAlphaTransparency = svbrdf.parameters[P::TransparencyAlpha] != nullptr,
+        .hasTransmissionModel = svbrdf.parameters[P::TransmissionColor] != nullptr,
+        .hasDisplacement = svbrdf.hasHeight(),
+        .hasClearCoat = svbrdf.hasClearcoat(),
+        .hasSheen = info.hasSheen,
+        .diffuseModel = base::DiffuseModelType::Lambert,
+        .specularModel = info.model,
+        .specularVariant = info.variant,
+        .isAnisotropic = info.isAnisotropic,
+        .hasFresnel = info.hasFresnel,
+        .fresnelVariant = info.fresnelVariant,
+        .sheenModel = info.sheenType,
+        .sheenVariant = info.sheenVariant,
+    };
+    if (getRepresentationClass() == RepresentationClass::EnergyPreservingSvbrdf)
+        description_.energyCompensation = getEnergyCompensationVariant(info);
+    if (svbrdf.hasClearcoat()) {
+        description_.transmissionModel = svbrdf.coatTransmission().getModelType();
+        description_.transmissionVariant = svbrdf.coatTransmission().getModelVariant();
+    }
+}
+
+} // namespace zel::decode

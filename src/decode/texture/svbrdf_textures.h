@@ -1,0 +1,23 @@
+#pragma once
+
+#include "decode/svbrdf/svbrdf.h"
+#include "decode/texture/texture_decoder.h"
+
+namespace zel::decode {
+
+/// Textures of SVBRDFs, or of those that preserve energy.
+class SvbrdfTextures final : public TextureDecoder
+{
+public:
+    using TextureDecoder::TextureDecoder;
+
+    bool canCreateFromItem() const override { return true; }
+    bool createFromItem(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
+                        base::ProgressListener* listener) override;
+
+private:
+    bool computeTextures(Svbrdf svbrdf, const TextureTarget& target, base::ProgressListener* listener);
+    void describe(const Svbrdf& svbrdf);
+};
+
+} // namespace zel::decode

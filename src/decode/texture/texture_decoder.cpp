@@ -1,0 +1,62 @@
+#include "decode/texture/texture_decoder.h"
+
+#include <stdexcept>
+
+#include "base/logging.h"
+#include "nodes/representation_class.h"
+#include "nodes/representation_size.h"
+
+namespace zel::decode {
+
+bool TextureDecoder::loadFromNode(const container::ZelRepresentationNode& representation,
+                                  const TextureTarget& target, base::ProgressListener*)
+{
+    targetSystem_ = target.system;
+    ZEL_LOG(base::decodeLogger, Info,
+            "Creating texture decoder for Zel representation " << describeForLog(representation));
+    return setup(representation, target.colorSpec, target.origin);
+}
+
+void TextureDecoder::addResourceTexture(const items::ResourcePointer& resource, std::string name)
+{
+    fillTextureFromResource(textures_.emplace_back(), resource, std::move(name));
+}
+
+void TextureDecoder::fillTextureFromResource(TextureEntry& entry, const items::ResourcePointer& resource,
+                                             std::string name) const
+{
+    const items::TexturePointer texture =
+        resource->loadTexture({.origin = textureOrigin_, .colorSpec = targetColorSpec_});
+    if (!texture)
+        throw std::runtime_error("Error retrieving texture");
+    entry = {.name = std::move(name),
+             .levels = TextureLevels<float>{texture},
+             .sampler = kSurfaceSampler,
+             .widthMM = static_cast<float>(resource->widthMM),
+             .heightMM = static_cast<float>(resource->heightMM)};
+    if (resource->storageKind == items::Resource::StorageKind::Half)
+        entry.levels = TextureLevels<base::half>{
+            std::make_shared<const base::Texture<base::half>>(convertToHalfTexture(*texture))};
+}
+
+void TextureDecoder::fillTextureFromUniformColor(TextureEntry& entry, const items::UniformColor& color,
+                                                 std::string name) const
+{
+    const auto transform = color.colorSpec()->createTransformTo(*targetColorSpec_);
+    if (!transform)
+        throw std::runtime_error("Cannot transform uniform color to target color space");
+    const std::vector<float>& values = color.values();
+    auto texel = std::make_shared<base::Texture<float>>(1, 1, 1, numChannels_);
+    transform->apply({values.data(), values.data() + values.size(), values.size()},
+                     {texel->data(), numChannels_});
+    entry = {.name = std::move(name), .levels = TextureLevels<float>{std::move(texel)}};
+}
+
+base::Texture<base::half> convertToHalfTexture(const base::Texture<float>& texture)
+{
+    base::Texture<base::half> halves(texture.extents());
+    base::convertFloatToHalf(texture.data(), halves.data(), texture.numValues());
+    return halves;
+}
+
+} // namespace zel::decode
