@@ -8,6 +8,7 @@
 #include "color/color_spec_nodes.h"
 #include "color/spectrum_nodes.h"
 #include "container/material_node.h"
+#include "container/node_paths.h"
 #include "items/format_version_rules.h"
 #include "items/representation_parts.h"
 #include "nodes/color_spec_datasets.h"
@@ -172,17 +173,23 @@ bool storePreviewImage(const PreviewImage& preview, ZelRepresentationNode& repre
     const container::Version version = getEffectiveRepresentationVersion(representation);
     const auto* colorSpec =
         color::writeColorSpec(fitSpectra(preview.colorSpec, representation), *representation.file(), version);
-    const auto* parametersNode = writePreviewParameters(representation, name, parameters);
-    const auto write = [&](const base::Texture<float>& image, bool keepsAlpha) {
-        return writePreviewImageNode(
-            representation, name, version,
-            {image, preview.sizeMM, preview.textureOrigin, keepsAlpha, colorSpec, parametersNode});
-    };
-    if (!hasAlpha || (isTranslucent(preview.image) && version >= kFirstWithAlpha))
-        return write(preview.image, hasAlpha);
-    base::Texture<float> opaque(preview.image.width(), preview.image.height(), 1, numColors);
-    base::copyImageChannels(opaque, 0, 0, numColors, preview.image);
-    return write(opaque, false);
+    const bool keepsAlpha = hasAlpha && isTranslucent(preview.image) && version >= kFirstWithAlpha;
+    const bool dropsAlpha = hasAlpha && !keepsAlpha;
+    base::Texture<float> opaque;
+    if (dropsAlpha) {
+        opaque.setSize(preview.image.width(), preview.image.height(), 1, numColors);
+        base::copyImageChannels(opaque, 0, 0, numColors, preview.image);
+    }
+    const auto stored = writePreviewImageNode(
+        representation, name, version,
+        {dropsAlpha ? opaque : preview.image, preview.sizeMM, preview.textureOrigin, keepsAlpha, colorSpec});
+    // The old parameters belong to the old image, which stays when the new one can't be written.
+    if (!stored.empty()) {
+        const auto* parametersNode = writePreviewParameters(representation, name, parameters);
+        for (container::ZelBaseNode* node : stored)
+            container::setPreviewImageParametersLink(*node, parametersNode);
+    }
+    return !stored.empty();
 }
 
 } // namespace zel::items

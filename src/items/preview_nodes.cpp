@@ -29,6 +29,8 @@ using container::ZelDataNode;
 using container::ZelImageNode;
 using container::ZelMipMapNode;
 
+using Nodes = std::vector<ZelBaseNode*>;
+
 namespace {
 
 using PreviewCollection = container::ZelCollectionNode<ZelMipMapNode>;
@@ -133,9 +135,8 @@ bool writePreview(ZelMipMapNode& node, const StoredPreview& preview)
     return nodes::setWidthMM(node, static_cast<float>(preview.sizeMM.width)) &&
            nodes::setHeightMM(node, static_cast<float>(preview.sizeMM.height)) &&
            nodes::writeType(node, preview.hasAlpha ? TextureChannel::ColorAlpha : TextureChannel::Color) &&
-           writeLink(node, "ColorSpec", preview.colorSpec) &&
-           writeLink(node, "PreviewImageParameters", preview.parameters) &&
-           writeMipChain(node, preview.image) && nodes::setTextureOrigin(node, preview.origin) &&
+           writeLink(node, "ColorSpec", preview.colorSpec) && writeMipChain(node, preview.image) &&
+           nodes::setTextureOrigin(node, preview.origin) &&
            node.writeWideStringList("Layout", getPreviewLayout(preview.image.channels(), preview.hasAlpha));
 }
 
@@ -162,10 +163,11 @@ public:
     NewPreview& operator=(const NewPreview&) = delete;
 
     ZelMipMapNode* node() const { return isComplete_ ? node_ : nullptr; }
-    /// Takes the place of what has the name; null when that fails.
+    /// Takes the place of what has the name; null when that fails or the preview isn't complete.
     ZelBaseNode* publish(const std::string& name)
     {
-        ZelBaseNode* published = container::moveTo(node_, node_->parent(), name, true);
+        ZelBaseNode* published =
+            isComplete_ ? container::moveTo(node_, node_->parent(), name, true) : nullptr;
         if (published)
             node_ = nullptr;
         return published;
@@ -188,32 +190,33 @@ base::Texture<float> blendOverCheckerboard(const StoredPreview& preview)
     return opaque;
 }
 
-bool writeLegacyPreview(ZelRepresentationNode& representation, const std::string& name,
-                        const StoredPreview& preview)
+Nodes writeLegacyPreview(ZelRepresentationNode& representation, const std::string& name,
+                         const StoredPreview& preview)
 {
     auto* metaData = nodes::findRepresentationMetaData(representation);
     LegacyPreviews* previews = metaData->findOrCreate(kLegacyPreviews);
     if (!previews)
-        return false;
+        return {};
     // Previews have no names there, but the first one is the default.
     const bool replacesDefault = name == "default" && previews->getNumChildren() > 0;
     const std::string next = toDecimalString(uint64_t{previews->getNumChildren()});
     auto* node =
         dynamic_cast<ZelImageNode*>(previews->createChild(next, ZelImageNode::staticTypeKey(), false));
     if (!node)
-        return false;
+        return {};
     base::Texture<float> image = preview.image;
     if (preview.origin == TextureOrigin::BottomLeft)
         base::flipImageVertically(image);
     const bool isWritten = writePixels(*node, image) && node->writeDatasetFlags("Data") &&
                            nodes::setWidthMM(*node, static_cast<float>(preview.sizeMM.width)) &&
                            nodes::setHeightMM(*node, static_cast<float>(preview.sizeMM.height)) &&
-                           writeLink(*node, "ColorSpec", preview.colorSpec) &&
-                           writeLink(*node, "PreviewImageParameters", preview.parameters);
-    if (isWritten && (!replacesDefault || container::moveTo(node, previews, "0", true)))
-        return true;
+                           writeLink(*node, "ColorSpec", preview.colorSpec);
+    ZelBaseNode* published =
+        isWritten && replacesDefault ? container::moveTo(node, previews, "0", true) : node;
+    if (isWritten && published)
+        return {published};
     previews->removeChild(next);
-    return false;
+    return {};
 }
 
 /// Leads readers that know alpha from the opaque preview to the other one.
@@ -227,36 +230,35 @@ bool linkSuccessor(ZelBaseNode& opaque, ZelBaseNode& withAlpha)
 
 } // namespace
 
-bool writePreviewImageNode(ZelRepresentationNode& representation, const std::string& name,
-                           const Version& version, const StoredPreview& preview)
+Nodes writePreviewImageNode(ZelRepresentationNode& representation, const std::string& name,
+                            const Version& version, const StoredPreview& preview)
 {
     const bool isLegacy =
         nodes::hasLegacyLayout(*representation.file()) && nodes::findRepresentationMetaData(representation);
     const bool isSpectral = preview.colorSpec &&
                             nodes::readColorSpecNodeType(*preview.colorSpec) == base::ColorSpecType::Spectral;
     if ((isSpectral && version < kFirstWithSpectra) || (!preview.colorSpec && !isLegacy))
-        return false;
+        return {};
 
-    if (!preview.hasAlpha || (version >= kFirstWithAlphaOnly && !isLegacy)) {
+    const auto writeOne = [&](const StoredPreview& image) -> Nodes {
         if (isLegacy)
-            return writeLegacyPreview(representation, name, preview);
-        NewPreview written(representation.findOrCreate(kPreviews), preview);
-        return written.node() && written.publish(name);
-    }
-
+            return writeLegacyPreview(representation, name, image);
+        ZelBaseNode* node = NewPreview(representation.findOrCreate(kPreviews), image).publish(name);
+        return node ? Nodes{node} : Nodes();
+    };
+    if (!preview.hasAlpha || (version >= kFirstWithAlphaOnly && !isLegacy))
+        return writeOne(preview);
     const base::Texture<float> blended = blendOverCheckerboard(preview);
-    const StoredPreview opaque{blended, preview.sizeMM,    preview.origin,
-                               false,   preview.colorSpec, preview.parameters};
-    if (isLegacy)
-        return writeLegacyPreview(representation, name, opaque);
+    const StoredPreview opaque{blended, preview.sizeMM, preview.origin, false, preview.colorSpec};
+    if (isLegacy || version < kFirstWithAlpha)
+        return writeOne(opaque);
+
     NewPreview written(representation.findOrCreate(kPreviews), opaque);
-    if (version < kFirstWithAlpha)
-        return written.node() && written.publish(name);
     NewPreview withAlpha(representation.findOrCreate(kPreviewVersions), preview);
-    if (!written.node() || !withAlpha.node())
-        return false;
-    ZelBaseNode* successor = withAlpha.publish(name + ".1.5.1");
-    return successor && linkSuccessor(*written.node(), *successor) && written.publish(name);
+    ZelBaseNode* successor = written.node() ? withAlpha.publish(name + ".1.5.1") : nullptr;
+    ZelBaseNode* published =
+        successor && linkSuccessor(*written.node(), *successor) ? written.publish(name) : nullptr;
+    return published ? Nodes{published, successor} : Nodes();
 }
 
 } // namespace zel::items

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "container/node_classes.h"
 #include "container/version.h"
@@ -27,12 +28,13 @@ struct StoredPreview
     base::TextureOrigin origin;
     bool hasAlpha;
     const container::ZelColorSpecNode* colorSpec;
-    const container::ZelBaseNode* parameters; ///< how it was rendered; may be null
 };
-/// Puts the preview in the place of the one with that name. Readers up to version 1.5 get an opaque image
-/// beside one with alpha. `version` is that of the representation. False when the file didn't take all of it,
-/// and then what was there is there still.
-bool writePreviewImageNode(ZelRepresentationNode& representation, const std::string& name,
-                           const container::Version& version, const StoredPreview& preview);
+/// Puts the preview in the place of the one with that name, and answers the nodes that hold it now: readers
+/// up to version 1.5 get an opaque image beside one with alpha. `version` is that of the representation. None
+/// when the file didn't take all of it, and then what was there is there still.
+std::vector<container::ZelBaseNode*> writePreviewImageNode(ZelRepresentationNode& representation,
+                                                           const std::string& name,
+                                                           const container::Version& version,
+                                                           const StoredPreview& preview);
 
 } // namespace zel::items
