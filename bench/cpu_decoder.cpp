@@ -251,7 +251,7 @@ BENCHMARK(evalPrefetched);
 /// an idle machine, eight threads then get eight times as much done.
 void evalOnThreads(benchmark::State& state)
 {
-    constexpr int kEach = 200000;
+    constexpr int kEach = 10000000; // long enough for the system to spread the threads
     const CPUDecoder& used = decoder();
     for (auto _ : state) {
         std::vector<std::thread> threads;
