@@ -49,7 +49,7 @@ public:
                             : nullptr;
     }
     bool loadFromNode(const container::ZelRepresentationNode& node, const decode::TextureTarget& target,
-                      base::ProgressListener* listener) override
+                      base::ProgressListener*) override
     {
         textures_ = {
             {"bytes", decode::TextureLevels<unsigned char>{makeLevel<unsigned char>({0, 51, 255})}},
@@ -65,7 +65,7 @@ public:
                        {"IOR", 1.5f},
                        {"textureSize", std::vector<int32_t>{640, 480}},
                        {"a flag", 1}};
-        return TextureDecoder::loadFromNode(node, target, listener);
+        return beginLoading(node, target);
     }
 };
 

@@ -304,6 +304,24 @@ TEST(TextureDecoder, WhatIsMissingOrDoesNotFitIsADefaultTexel)
     }
 }
 
+TEST(TextureDecoder, ColorsHaveAChannelForEachWavelength)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    material.set(material.addSvbrdf().diffuse, "Color",
+                 {.values = {0.1f, 0.2f, 0.3f}, .colorSpec = "400,500,600 nm"});
+    OpenedFile file(builder);
+    const float wavelengths[] = {400, 450, 500, 550};
+    const Decoder decoder(TextureDecoder::createSpectral(firstRepresentation(file), wavelengths, 4, 0, 0));
+    ASSERT_TRUE(decoder);
+    const Values diffuse = findTexture(*decoder, "DiffuseColor").values;
+    const Values expected = {0.1f, 0.15f, 0.2f, 0.25f};
+    ASSERT_EQ(diffuse.size(), 4u);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_NEAR(diffuse[i], expected[i], 1e-6f) << wavelengths[i];
+    EXPECT_EQ(findTexture(*decoder, "SpecularColor").values, (Values{1, 1, 1, 1})) << "a default";
+}
+
 TEST(TextureDecoder, NamesTheModelsThatAShaderEvaluates)
 {
     ZelFileBuilder builder;

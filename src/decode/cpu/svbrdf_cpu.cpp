@@ -115,8 +115,12 @@ bool SvbrdfCPU::loadFromNode(const container::ZelRepresentationNode& representat
 bool SvbrdfCPU::createFromItem(items::ZelRepresentationItem* item, const color::ColorSpecPointer& target,
                                base::TextureOrigin origin, base::ProgressListener* listener)
 {
-    if (!item || !checkRepresentationItem(*item, isSvbrdf(item->representationClass)))
+    if (!item)
         return false;
+    if (!item->isVersionSupported() || !isSvbrdf(item->representationClass)) {
+        logUnsupportedRepresentation(item->representationClass, item->version);
+        return false;
+    }
     ZEL_LOG(base::decodeLogger, Info,
             "Creating CPU decoder for Zel representation: " << item->representationClass.orEmptyWideString()
                                                             << " (" << item->description << ")");

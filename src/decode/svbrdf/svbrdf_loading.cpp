@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "base/logging.h"
+#include "base/progress_counter.h"
 #include "brdf/layers/coating_layer.h"
 #include "color/spectrum_nodes.h"
 #include "container/material_node.h"
@@ -102,11 +103,10 @@ void Svbrdf::loadModelAndResources(ZelRepresentationItem& item, base::ProgressLi
     checkClassAndVersion(item.representationClass, isReadable ? item.version : container::Version());
 
     const auto resources = items::collectResourceItemIndices(item);
-    size_t numDone = 0;
+    base::ProgressCounter progress(listener, resources.size());
     for (const auto& [place, resource] : resources) {
         loadResource(place.second, *resource);
-        if (listener)
-            listener->progress(static_cast<double>(++numDone) / static_cast<double>(resources.size()));
+        progress.increment();
     }
 
     const auto filters = items::findItemsOfKind(item, items::RepresentationKind::ClearCoatFilter);

@@ -35,15 +35,12 @@ bool DecoderBase::setup(const container::ZelRepresentationNode& representation,
         {nodes::getWidthMM(representation), nodes::getHeightMM(representation)}, target, origin);
 }
 
-bool checkRepresentationItem(const items::ZelRepresentationItem& item, bool hasExpectedClass)
+void logUnsupportedRepresentation(items::RepresentationClass representationClass,
+                                  const container::Version& version)
 {
-    if (hasExpectedClass && item.isVersionSupported())
-        return true;
     ZEL_LOG(base::decodeLogger, Error,
-            "Unsupported representation (class " << item.representationClass.orEmptyWideString()
-                                                 << ", version " << versionToString(item.version, true)
-                                                 << ")!");
-    return false;
+            "Unsupported representation (class " << representationClass.orEmptyWideString() << ", version "
+                                                 << versionToString(version, true) << ")!");
 }
 
 std::wstring describeForLog(const container::ZelRepresentationNode& representation)

@@ -39,9 +39,9 @@ protected:
 /// For decoders whose data have no spectra. Leaves a record of a refusal.
 bool checkTrichromaticTarget(const color::ColorSpec& target);
 
-/// Whether the item is one of those that the decoder takes, in a version that the library reads. Leaves a
-/// record of a refusal.
-bool checkRepresentationItem(const items::ZelRepresentationItem& item, bool hasExpectedClass);
+/// The record of a decoder that doesn't take the representation.
+void logUnsupportedRepresentation(items::RepresentationClass representationClass,
+                                  const container::Version& version);
 
 /// The node's name, class and description, for messages.
 std::wstring describeForLog(const container::ZelRepresentationNode& representation);

@@ -21,6 +21,12 @@ LoadedTextureDecoder loadFromItem(const container::ZelRepresentationNode& repres
 {
     ZEL_LOG(base::decodeLogger, Info,
             "Loading data for Zel representation " << describeForLog(representation));
+    // Before any texture is read.
+    if (!items::isRepresentationVersionSupported(representation)) {
+        logUnsupportedRepresentation(nodes::getRepresentationClass(representation, true),
+                                     items::getEffectiveRepresentationVersion(representation));
+        throw std::runtime_error(kFailure);
+    }
     auto material = std::make_unique<items::ZelMaterialItem>(&representation);
     if (material->representations().empty())
         throw std::runtime_error("Loading of representation failed");

@@ -12,8 +12,10 @@ bool SvbrdfTextures::createFromItem(std::unique_ptr<items::ZelMaterialItem> mate
                                     const TextureTarget& target, base::ProgressListener* listener)
 {
     items::ZelRepresentationItem& item = *material->representations().front();
-    if (!checkRepresentationItem(item, item.representationClass == getRepresentationClass()))
+    if (!item.isVersionSupported() || item.representationClass != getRepresentationClass()) {
+        logUnsupportedRepresentation(item.representationClass, item.version);
         return false;
+    }
     ZEL_LOG(
         base::decodeLogger, Info,
         "Creating texture decoder for Zel representation: " << getRepresentationClass().orEmptyWideString());

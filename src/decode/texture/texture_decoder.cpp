@@ -8,8 +8,8 @@
 
 namespace zel::decode {
 
-bool TextureDecoder::loadFromNode(const container::ZelRepresentationNode& representation,
-                                  const TextureTarget& target, base::ProgressListener*)
+bool TextureDecoder::beginLoading(const container::ZelRepresentationNode& representation,
+                                  const TextureTarget& target)
 {
     targetSystem_ = target.system;
     ZEL_LOG(base::decodeLogger, Info,

@@ -96,11 +96,16 @@ public:
     {
         return false;
     }
-    /// Settles the sizes and the target, with which every decoder for nodes begins.
-    virtual bool loadFromNode(const container::ZelRepresentationNode& representation,
-                              const TextureTarget& target, base::ProgressListener* listener);
+    virtual bool loadFromNode(const container::ZelRepresentationNode& /*representation*/,
+                              const TextureTarget& /*target*/, base::ProgressListener* /*listener*/)
+    {
+        return false;
+    }
 
 protected:
+    /// Loading from a node begins with this: it settles the target, and the sizes that the node states.
+    bool beginLoading(const container::ZelRepresentationNode& representation, const TextureTarget& target);
+
     void addResourceTexture(const items::ResourcePointer& resource, std::string name);
 
     // Each begins with a fresh entry and throws std::runtime_error when there is no way to the target.
