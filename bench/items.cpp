@@ -98,11 +98,11 @@ template <class Read>
 void measureFiveMaps(benchmark::State& state, Read read)
 {
     static test::OpenedFile file = makeFiveMaps();
-    test::takePeakMemory();
-    const double before = test::takePeakMemory();
-    for (auto _ : state)
-        read(file);
-    state.counters["peak/data"] = (test::takePeakMemory() - before) / (5 * kNumValues * sizeof(float));
+    const double peak = test::measurePeakMemory([&] {
+        for (auto _ : state)
+            read(file);
+    });
+    state.counters["peak/data"] = peak / (5 * kNumValues * sizeof(float));
 }
 
 void readFiveMapsBare(benchmark::State& state)

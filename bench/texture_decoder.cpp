@@ -83,11 +83,11 @@ test::OpenedFile& fiveMaps(bool compressed)
 template <class Read>
 void measure(benchmark::State& state, Read read)
 {
-    test::takePeakMemory();
-    const double before = test::takePeakMemory();
-    for (auto _ : state)
-        read();
-    state.counters["peak/data"] = (test::takePeakMemory() - before) / (kNumValues * sizeof(float));
+    const double peak = test::measurePeakMemory([&] {
+        for (auto _ : state)
+            read();
+    });
+    state.counters["peak/data"] = peak / (kNumValues * sizeof(float));
 }
 
 using Memory = std::shared_ptr<float[]>;

@@ -80,11 +80,11 @@ const container::ZelResourceNode& texture(const char* name)
 template <class Read>
 void measure(benchmark::State& state, Read read)
 {
-    test::takePeakMemory();
-    const double before = test::takePeakMemory();
-    for (auto _ : state)
-        read();
-    state.counters["peak/data"] = (test::takePeakMemory() - before) / (kNumValues * sizeof(float));
+    const double peak = test::measurePeakMemory([&] {
+        for (auto _ : state)
+            read();
+    });
+    state.counters["peak/data"] = peak / (kNumValues * sizeof(float));
 }
 
 void bareRead(benchmark::State& state, const char* name, hid_t type)

@@ -17,4 +17,14 @@ inline double takePeakMemory()
     return kilobytes * 1024;
 }
 
+/// What the work needs at most beyond the memory that the process had before, in bytes.
+template <class Work>
+double measurePeakMemory(const Work& work)
+{
+    takePeakMemory();
+    const double before = takePeakMemory();
+    work();
+    return takePeakMemory() - before;
+}
+
 } // namespace zel::test
