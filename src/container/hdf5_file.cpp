@@ -26,6 +26,19 @@ void requireHdf5Version()
                                  std::to_string(release) + " is loaded in place of " H5_VERS_INFO);
 }
 
+/// HDF5 keeps headers of objects in a cache that starts small and grows too slowly: a walk over 10,000
+/// properties would read each header three times. Here it may use from the start what it may use in the end.
+void useWholeMetadataCache(const Hdf5Handle& access)
+{
+    H5AC_cache_config_t cache{};
+    cache.version = H5AC__CURR_CACHE_CONFIG_VERSION;
+    checkHdf5Status("Get HDF5 metadata cache", H5Pget_mdc_config(access, &cache));
+    cache.set_initial_size = true;
+    cache.initial_size = cache.max_size;
+    cache.decr_mode = H5C_decr__off;
+    checkHdf5Status("Set HDF5 metadata cache", H5Pset_mdc_config(access, &cache));
+}
+
 Hdf5Handle makeFileAccess()
 {
     requireHdf5Version();
@@ -34,6 +47,7 @@ Hdf5Handle makeFileAccess()
     checkHdf5Status("Set HDF5 library version bounds",
                     H5Pset_libver_bounds(access, H5F_LIBVER_V18, H5F_LIBVER_V18));
     checkHdf5Status("Set HDF5 close strategy", H5Pset_fclose_degree(access, H5F_CLOSE_STRONG));
+    useWholeMetadataCache(access);
     return access;
 }
 
