@@ -107,6 +107,7 @@ void childrenByPosition(benchmark::State& state)
 BENCHMARK(childrenByPosition)
     ->ArgNames({"children", "onDemand"})
     ->ArgsProduct({{1'000, 10'000}, {0, 1}})
+    ->Iterations(50) // opening takes much longer than what is measured
     ->Unit(benchmark::kMillisecond);
 
 constexpr size_t kImageSize = 256 << 20;

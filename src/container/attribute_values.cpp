@@ -43,13 +43,9 @@ bool readStringAttribute(hid_t object, const std::string& name, base::EncodedStr
     const QuietHdf5 quiet;
     const Hdf5Handle attribute = openAttribute(object, name);
     const Hdf5Handle type(H5Aget_type(attribute));
-    char* bytes = nullptr;
-    if (H5Tis_variable_str(type) <= 0 || !areTextsSound(attribute, 1, settings) ||
-        H5Aread(attribute, type, &bytes) < 0)
+    if (H5Tis_variable_str(type) <= 0 || !readText(attribute, type, settings, text.bytes))
         return false;
-    text.bytes = bytes ? bytes : "";
     text.isUtf8 = isStoredUtf8(type, text.bytes);
-    H5free_memory(bytes);
     return true;
 }
 

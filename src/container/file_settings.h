@@ -1,17 +1,19 @@
 #pragma once
 
 #include <filesystem>
+#include <string_view>
 #include <vector>
 
 #include "container/hdf5_handle.h"
 
 namespace zel::container {
 
-/// The sizes of the texts in one of the heaps that texts of variable length lie in, by their index.
+/// One of the heaps that texts of variable length lie in.
 struct TextHeap
 {
     uint64_t address = 0;
-    std::vector<uint64_t> sizes;
+    std::vector<char> bytes;
+    std::vector<std::string_view> texts; ///< in `bytes`, by their index; null where there is none
 };
 
 /// How an open file is read and written. The file owns it, and each of its nodes refers to it.
@@ -31,7 +33,7 @@ struct FileSettings
     Hdf5Handle linkAccess;          ///< never follows a link into another file, not even behind a soft link
     Hdf5Handle textReference;       ///< for areTextsSound, as the known texts
     Hdf5Handle textTransfer;        ///< reads texts with a small buffer, since HDF5 clears it for each read
-    mutable TextHeap knownTexts;    ///< the heap that was checked last: neighbours mostly share one
+    mutable TextHeap knownTexts;    ///< the heap that was read last: neighbours mostly share one
     mutable uint64_t numWrites = 0; ///< grows with each change of the file
 };
 

@@ -40,7 +40,7 @@ bool ZelBaseNode::isSelfOrAncestorOf(const ZelBaseNode* other) const
 
 size_t ZelBaseNode::getNumChildren() const
 {
-    return file_->isOnDemand() ? memberNames(false).size() : children_.size();
+    return file_->isOnDemand() ? positions(false).members.size() : children_.size();
 }
 
 bool ZelBaseNode::hasChild(std::string_view name) const
@@ -61,21 +61,27 @@ ZelBaseNode* ZelBaseNode::getChild(std::string_view name) const
 
 std::string ZelBaseNode::getChildName(size_t index, bool byCreationOrder) const
 {
-    const std::vector<std::string>& names = memberNames(byCreationOrder);
-    return index < names.size() ? names[index] : std::string();
+    const std::vector<Member>& members = positions(byCreationOrder).members;
+    return index < members.size() ? members[index].name : std::string();
 }
 
 ZelBaseNode* ZelBaseNode::getChildByIndex(size_t index, bool byCreationOrder) const
 {
-    const std::vector<std::string>& names = memberNames(byCreationOrder);
-    return index < names.size() ? getChild(names[index]) : nullptr;
+    Positions& positions = this->positions(byCreationOrder);
+    if (index >= positions.members.size())
+        return nullptr;
+    ZelBaseNode*& child = positions.children[index];
+    if (!child)
+        child = getMember(positions.members[index]);
+    return child;
 }
 
 std::vector<std::string> ZelBaseNode::listChildNames(std::string_view typeKey) const
 {
     std::vector<std::string> names;
     if (file_->isOnDemand()) {
-        names = memberNames(false);
+        for (const Member& member : positions(false).members)
+            names.push_back(member.name);
         if (!typeKey.empty())
             std::erase_if(names, [&](const std::string& name) {
                 const Hdf5Handle group(H5Oopen(group_, name.c_str(), settings_->linkAccess));

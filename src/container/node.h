@@ -155,20 +155,27 @@ private:
     struct Member
     {
         std::string name;
-        ObjectInfo group;
-        int64_t creationOrder;
+        ObjectInfo group{};
+        int64_t creationOrder = 0;
+    };
+    /// What stands at each position of one of the two orders.
+    struct Positions
+    {
+        std::vector<Member> members;
+        std::vector<ZelBaseNode*> children; ///< null until the child is asked for by its position
     };
     std::optional<ObjectInfo> findMember(const std::string& name, bool isHardLink = false) const;
     std::vector<Member> listMembers(bool byCreationOrder) const;
-    const std::vector<std::string>& memberNames(bool byCreationOrder) const;
+    Positions& positions(bool byCreationOrder) const;
     int depth() const;
 
+    ZelBaseNode* getMember(const Member& member) const;
     ZelBaseNode* openMember(const std::string& name, const ObjectInfo& object) const;
     ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
                        const ObjectInfo::Id& id) const;
     ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);
     bool isBelow(const ZelBaseNode& other) const;
-    void addMemberName(const std::string& name);
+    void addPosition(const std::string& name);
     void forgetChild(const std::string& name);
     void hold(ZelBaseNode& child) const;
     void release(ZelBaseNode& child);
@@ -183,7 +190,7 @@ private:
 
     // What has been asked for so far. It follows every change that this node makes to its group.
     mutable std::map<std::string, ZelBaseNode*, std::less<>> children_;
-    mutable std::optional<std::vector<std::string>> memberNames_[2]; ///< by name, by creation
+    mutable std::optional<Positions> positions_[2]; ///< by name, by creation
     mutable std::map<std::type_index, UntilWritten<std::any>> answers_;
 };
 

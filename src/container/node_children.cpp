@@ -97,21 +97,31 @@ std::vector<ZelBaseNode::Member> ZelBaseNode::listMembers(bool byCreationOrder) 
     return members;
 }
 
-const std::vector<std::string>& ZelBaseNode::memberNames(bool byCreationOrder) const
+ZelBaseNode::Positions& ZelBaseNode::positions(bool byCreationOrder) const
 {
-    auto& names = memberNames_[byCreationOrder];
-    if (!names) {
-        std::vector<std::string> listed;
-        if (!byCreationOrder &&
-            !file_->isOnDemand()) // where links have other names, the loader has listed them
-            for (const auto& [name, child] : children_)
-                listed.push_back(name);
-        else
-            for (Member& member : listMembers(byCreationOrder))
-                listed.push_back(std::move(member.name));
-        names = std::move(listed);
-    }
-    return *names;
+    auto& positions = positions_[byCreationOrder];
+    if (positions)
+        return *positions;
+    Positions listed;
+    if (byCreationOrder || file_->isOnDemand())
+        listed.members = listMembers(byCreationOrder);
+    else // where links have other names than the children, the loader has listed them
+        for (const auto& [name, child] : children_) {
+            listed.members.push_back({name});
+            listed.children.push_back(child);
+        }
+    listed.children.resize(listed.members.size());
+    return positions.emplace(std::move(listed));
+}
+
+ZelBaseNode* ZelBaseNode::getMember(const Member& member) const
+{
+    const auto known = children_.find(member.name);
+    if (known != children_.end())
+        return known->second;
+    // In a file that may change, the name can lead to another group by now.
+    return file_->isOnDemand() && settings_->readOnly ? openMember(member.name, member.group)
+                                                      : getChild(member.name);
 }
 
 ZelBaseNode* ZelBaseNode::openMember(const std::string& name, const ObjectInfo& object) const
@@ -151,8 +161,8 @@ void ZelBaseNode::release(ZelBaseNode& child)
         return;
     // HDF5 frees the space of what was unlinked only when nobody has it open.
     child.group_.close();
-    for (auto& names : child.memberNames_)
-        names.reset();
+    for (auto& positions : child.positions_)
+        positions.reset();
     for (const auto& [name, grandchild] : std::exchange(child.children_, {}))
         child.release(*grandchild);
 }
@@ -175,7 +185,7 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
     if (isTaken)
         forgetChild(name);
 
-    addMemberName(name);
+    addPosition(name);
     const auto id = objectInfo(group, ".").id;
     return adopt(std::move(node), name, std::move(group), id);
 }
@@ -192,18 +202,25 @@ bool ZelBaseNode::removeChild(std::string_view childName)
     return true;
 }
 
-void ZelBaseNode::addMemberName(const std::string& name)
+void ZelBaseNode::addPosition(const std::string& name)
 {
-    if (auto& names = memberNames_[false])
-        names->insert(std::lower_bound(names->begin(), names->end(), name), name);
-    memberNames_[true].reset();
+    if (auto& positions = positions_[false]) {
+        const auto place = std::ranges::lower_bound(positions->members, name, {}, &Member::name);
+        positions->children.insert(positions->children.begin() + (place - positions->members.begin()),
+                                   nullptr);
+        positions->members.insert(place, {name});
+    }
+    positions_[true].reset();
 }
 
 void ZelBaseNode::forgetChild(const std::string& name)
 {
-    if (auto& names = memberNames_[false])
-        names->erase(std::lower_bound(names->begin(), names->end(), name));
-    memberNames_[true].reset();
+    if (auto& positions = positions_[false]) {
+        const auto place = std::ranges::lower_bound(positions->members, name, {}, &Member::name);
+        positions->children.erase(positions->children.begin() + (place - positions->members.begin()));
+        positions->members.erase(place);
+    }
+    positions_[true].reset();
     if (const auto child = children_.extract(name))
         release(*child.mapped());
 }

@@ -155,7 +155,7 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
     if (isTaken)
         target->forgetChild(newName);
     child->name_ = newName;
-    target->addMemberName(newName);
+    target->addPosition(newName);
     target->hold(*child);
     std::rotate(child->holders_.begin(), child->holders_.end() - 1, child->holders_.end());
     forgetChild(oldName);

@@ -97,47 +97,46 @@ private:
     void* driver_ = nullptr;
 };
 
-constexpr uint64_t kNoText = UINT64_MAX;
-
-/// The sizes of a heap's texts by their index; empty when the heap isn't sound or has more than `left` bytes.
+/// The heap at that address; without texts when it isn't sound or has more than `left` bytes.
 ///
 /// A heap has a header of 16 bytes: "GCOL", a version and, from byte 8 on, the size of the whole. Then come
 /// its texts, each with a header of 16 bytes too: the index and, from byte 8 on, the size. Texts fill up to
 /// multiples of 8 bytes. Index 0 is free space, whose size includes its header.
-std::vector<uint64_t> readTextSizes(const FileBytes& file, uint64_t address, uint64_t& left)
+TextHeap readHeap(const FileBytes& file, uint64_t address, uint64_t& left)
 {
     constexpr uint64_t kSmallestHeap = 4096, kHeaderSize = 16;
-    std::vector<char> heap(kSmallestHeap);
-    if (left < kSmallestHeap || !file.read(address, heap.data(), kSmallestHeap))
+    TextHeap heap{address, std::vector<char>(kSmallestHeap), {}};
+    if (left < kSmallestHeap || !file.read(address, heap.bytes.data(), kSmallestHeap))
         return {};
-    const auto heapSize = load<uint64_t>(heap.data() + 8);
-    if (std::string_view(heap.data(), 4) != "GCOL" || heapSize < kSmallestHeap || heapSize > left)
+    const auto heapSize = load<uint64_t>(heap.bytes.data() + 8);
+    if (std::string_view(heap.bytes.data(), 4) != "GCOL" || heapSize < kSmallestHeap || heapSize > left)
         return {};
     left -= heapSize;
-    heap.resize(heapSize);
-    if (!file.read(address + kSmallestHeap, heap.data() + kSmallestHeap, heapSize - kSmallestHeap))
+    heap.bytes.resize(heapSize);
+    if (!file.read(address + kSmallestHeap, heap.bytes.data() + kSmallestHeap, heapSize - kSmallestHeap))
         return {};
 
-    std::vector<uint64_t> sizes;
     for (uint64_t position = kHeaderSize, step = 0; heapSize - position >= kHeaderSize; position += step) {
-        const auto index = load<uint16_t>(heap.data() + position);
-        const auto size = load<uint64_t>(heap.data() + position + 8);
+        const char* text = heap.bytes.data() + position;
+        const auto index = load<uint16_t>(text);
+        const auto size = load<uint64_t>(text + 8);
         const uint64_t room = heapSize - position;
         step = index == 0 ? size : kHeaderSize + (std::min(size, room) + 7) / 8 * 8;
         if (step < kHeaderSize || step > room)
             return {};
-        if (index >= sizes.size())
-            sizes.resize(index + 1, kNoText);
-        sizes[index] = index == 0 ? kNoText : size;
+        if (index >= heap.texts.size())
+            heap.texts.resize(index + 1);
+        if (index != 0)
+            heap.texts[index] = {text + kHeaderSize, size};
     }
-    return sizes;
+    return heap;
 }
 
 bool isSound(const TextReference& text, const TextHeap& heap)
 {
     return text.heap == 0 || // no text
-           (text.heap == heap.address && text.index < heap.sizes.size() &&
-            heap.sizes[text.index] == text.length);
+           (text.heap == heap.address && text.index < heap.texts.size() && heap.texts[text.index].data() &&
+            heap.texts[text.index].size() == text.length);
 }
 
 /// `references` are sorted by their heap.
@@ -147,9 +146,23 @@ bool areSound(const std::vector<TextReference>& references, const FileBytes& fil
     heap = {};
     return std::ranges::all_of(references, [&](const TextReference& text) {
         if (text.heap != heap.address)
-            heap = {text.heap, readTextSizes(file, text.heap, left)};
+            heap = readHeap(file, text.heap, left);
         return isSound(text, heap);
     });
+}
+
+/// Leaves the heap of the last reference among the known texts.
+bool areSound(std::vector<TextReference> references, hid_t object, const FileSettings& settings)
+{
+    TextHeap& known = settings.knownTexts;
+    if (std::ranges::all_of(references, [&](const TextReference& text) { return isSound(text, known); }))
+        return true;
+    std::ranges::sort(references, {}, &TextReference::heap);
+    // What HDF5 has in memory is sound when it came from sound bytes. New texts may not have reached the file
+    // yet.
+    return areSound(references, FileBytes(object, settings), known) ||
+           (!settings.readOnly && H5Fflush(object, H5F_SCOPE_LOCAL) >= 0 &&
+            areSound(references, FileBytes(object, settings), known));
 }
 
 } // namespace
@@ -168,18 +181,27 @@ Hdf5Handle makeTextReference()
 
 bool areTextsSound(hid_t object, uint64_t count, const FileSettings& settings)
 {
-    std::vector<TextReference> references = readReferences(object, count, settings);
-    if (references.size() != count)
+    const std::vector<TextReference> references = readReferences(object, count, settings);
+    return references.size() == count && areSound(references, object, settings);
+}
+
+bool readText(hid_t attribute, hid_t type, const FileSettings& settings, std::string& text)
+{
+    const std::vector<TextReference> references = readReferences(attribute, 1, settings);
+    if (references.empty() || !areSound(references, attribute, settings))
         return false;
-    TextHeap& known = settings.knownTexts;
-    if (std::ranges::all_of(references, [&](const TextReference& text) { return isSound(text, known); }))
+    if (settings.readOnly) { // then HDF5 would find the same bytes, in twice the time
+        const TextReference& reference = references.front();
+        text = reference.heap == 0 ? std::string_view() : settings.knownTexts.texts[reference.index];
+        text.resize(std::min(text.find('\0'), text.size()));
         return true;
-    std::ranges::sort(references, {}, &TextReference::heap);
-    // What HDF5 has in memory is sound when it came from sound bytes. New texts may not have reached the file
-    // yet.
-    return areSound(references, FileBytes(object, settings), known) ||
-           (!settings.readOnly && H5Fflush(object, H5F_SCOPE_LOCAL) >= 0 &&
-            areSound(references, FileBytes(object, settings), known));
+    }
+    char* bytes = nullptr;
+    if (H5Aread(attribute, type, &bytes) < 0)
+        return false;
+    text = bytes ? bytes : "";
+    H5free_memory(bytes);
+    return true;
 }
 
 } // namespace zel::container

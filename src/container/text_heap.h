@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "container/file_settings.h"
 
 namespace zel::container {
@@ -13,5 +15,8 @@ Hdf5Handle makeTextReference();
 
 /// Whether the `count` texts of an attribute or a dataset can be read. Ask before every such read.
 bool areTextsSound(hid_t object, uint64_t count, const FileSettings& settings);
+
+/// The text of an attribute that has one, of that type; false when it can't be read.
+bool readText(hid_t attribute, hid_t type, const FileSettings& settings, std::string& text);
 
 } // namespace zel::container

@@ -19,7 +19,7 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
 
     int height = 0;
     bool hasSharedChildren = false;
-    const auto members = node.listMembers(true);
+    auto members = node.listMembers(true);
     for (const auto& [name, group, creationOrder] : members) {
         const auto [found, isNew] = linkedNodes_.try_emplace(group.id);
         LinkedNode& child = found->second;
@@ -43,11 +43,12 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
         height = std::max(height, 1 + child.height);
     }
     if (hasSharedChildren) { // positions count their links, which may have other names
-        auto& names = node.memberNames_[false].emplace();
-        for (const auto& member : members)
-            names.push_back(member.name);
-        std::sort(names.begin(), names.end());
+        std::ranges::sort(members, {}, &ZelBaseNode::Member::name);
+        auto& positions = node.positions_[false].emplace();
+        positions.children.resize(members.size());
+        positions.members = std::move(members);
     }
+    node.positions(false); // listed here for whoever walks the children by position
     return height;
 }
 
