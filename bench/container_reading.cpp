@@ -14,6 +14,8 @@ namespace {
 using namespace zel::container;
 using zel::base::half;
 
+constexpr size_t kTextureSize = 1024 * 1024 * 4;
+
 /// A smooth texture with some noise, since compression decides how long reading takes.
 template <class T>
 std::vector<T> makeTexture(size_t count)
@@ -33,8 +35,10 @@ struct File
     {
         built.set("scalar", 1.5f)
             .set("small", makeTexture<float>(1000))
-            .set("float", makeTexture<float>(1 << 22), {1024, 1024, 4})
-            .set("half", makeTexture<half>(1 << 22), {1024, 1024, 4});
+            .set("float", makeTexture<float>(kTextureSize), {1024, 1024, 4})
+            .set("half", makeTexture<half>(kTextureSize), {1024, 1024, 4});
+        for (int i = 0; i < 1000; ++i)
+            built.set(std::to_string(i), 1.5f);
         opened = Hdf5Handle(H5Fopen(built.save(folder / "bench.zel").c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
         values = GroupValues(Hdf5Handle(H5Gopen2(opened, "/", H5P_DEFAULT)), settings);
     }
@@ -52,9 +56,9 @@ const File& file()
     return file;
 }
 
-void bareRead(benchmark::State& state, const char* name, hid_t type)
+void bareRead(benchmark::State& state, const char* name, hid_t type, size_t count)
 {
-    std::vector<float> memory(file().values.getDatasetNumElements(name));
+    std::vector<float> memory(count);
     for (auto _ : state) {
         const hid_t dataset = H5Dopen2(file().values.group(), name, H5P_DEFAULT);
         if (H5Dread(dataset, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, memory.data()) < 0)
@@ -63,21 +67,47 @@ void bareRead(benchmark::State& state, const char* name, hid_t type)
     }
 }
 
-void readFloats(benchmark::State& state, const char* name)
+void readFloats(benchmark::State& state, const char* name, size_t count)
 {
-    std::vector<float> memory(file().values.getDatasetNumElements(name));
+    std::vector<float> memory(count);
     for (auto _ : state)
         if (!file().values.readFloatDataset(name, memory.data(), memory.size()))
             state.SkipWithError("unreadable");
 }
 
-BENCHMARK_CAPTURE(bareRead, scalar, "scalar", H5T_NATIVE_FLOAT);
-BENCHMARK_CAPTURE(readFloats, scalar, "scalar");
-BENCHMARK_CAPTURE(bareRead, small, "small", H5T_NATIVE_FLOAT);
-BENCHMARK_CAPTURE(readFloats, small, "small");
-BENCHMARK_CAPTURE(bareRead, float_texture, "float", H5T_NATIVE_FLOAT)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(readFloats, float_texture, "float")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(bareRead, half_texture, "half", H5T_NATIVE_UINT16)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(readFloats, half_texture_as_floats, "half")->Unit(benchmark::kMillisecond);
+/// A thousand numbers one after the other, since reading one again and again is faster.
+void bareReadOfEach(benchmark::State& state)
+{
+    float value = 0;
+    for (auto _ : state)
+        for (int i = 0; i < 1000; ++i) {
+            const hid_t dataset = H5Dopen2(file().values.group(), std::to_string(i).c_str(), H5P_DEFAULT);
+            if (H5Dread(dataset, H5T_NATIVE_FLOAT, H5S_ALL, H5S_ALL, H5P_DEFAULT, &value) < 0)
+                state.SkipWithError("unreadable");
+            H5Dclose(dataset);
+        }
+}
+BENCHMARK(bareReadOfEach)->Unit(benchmark::kMillisecond);
+
+void readEach(benchmark::State& state)
+{
+    float value = 0;
+    for (auto _ : state)
+        for (int i = 0; i < 1000; ++i)
+            if (!file().values.readFloatDataset(std::to_string(i), &value, 1))
+                state.SkipWithError("unreadable");
+}
+BENCHMARK(readEach)->Unit(benchmark::kMillisecond);
+
+BENCHMARK_CAPTURE(bareRead, scalar, "scalar", H5T_NATIVE_FLOAT, 1);
+BENCHMARK_CAPTURE(readFloats, scalar, "scalar", 1);
+BENCHMARK_CAPTURE(bareRead, small, "small", H5T_NATIVE_FLOAT, 1000);
+BENCHMARK_CAPTURE(readFloats, small, "small", 1000);
+BENCHMARK_CAPTURE(bareRead, float_texture, "float", H5T_NATIVE_FLOAT, kTextureSize)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(readFloats, float_texture, "float", kTextureSize)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(bareRead, half_texture, "half", H5T_NATIVE_UINT16, kTextureSize)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(readFloats, half_texture_as_floats, "half", kTextureSize)->Unit(benchmark::kMillisecond);
 
 } // namespace

@@ -37,11 +37,12 @@ void unshuffle(const char* planes, size_t count, size_t elementSize, char* value
 
 } // namespace
 
-DatasetChunks::DatasetChunks(hid_t dataset, hid_t creation, const std::vector<hsize_t>& extents,
-                             size_t elementSize, uint64_t fileSize)
+DatasetChunks::DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize,
+                             uint64_t fileSize)
     : dataset_(dataset), extents_(extents), chunk_(extents.size()), elementSize_(elementSize),
       fileSize_(fileSize), count_(1), chunkBytes_(elementSize)
 {
+    const Hdf5Handle creation(H5Dget_create_plist(dataset));
     // HDF5 1.10 never finishes reading chunks of more dimensions than their array has.
     const int rank = static_cast<int>(chunk_.size());
     isReadable_ = H5Pget_chunk(creation, rank, chunk_.data()) == rank;

@@ -18,9 +18,7 @@ class DatasetChunks
 {
 public:
     DatasetChunks() = default;
-    /// `creation` is the dataset's creation list.
-    DatasetChunks(hid_t dataset, hid_t creation, const std::vector<hsize_t>& extents, size_t elementSize,
-                  uint64_t fileSize);
+    DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize, uint64_t fileSize);
 
     /// False for chunks that are packed otherwise than in Zel files, and for a great many that aren't packed.
     bool isReadable() const { return isReadable_; }

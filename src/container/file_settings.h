@@ -35,6 +35,10 @@ struct FileSettings
     Hdf5Handle textTransfer;        ///< reads texts with a small buffer, since HDF5 clears it for each read
     mutable TextHeap knownTexts;    ///< the heap that was read last: neighbours mostly share one
     mutable uint64_t numWrites = 0; ///< grows with each change of the file
+    /// Stays open until the next one opens: whoever asks for a dataset's shape also reads it, and opening
+    /// what is open takes HDF5 a quarter of the time. Never in a file that may change, where it would keep
+    /// the space of a removed dataset.
+    mutable Hdf5Handle lastDataset;
 };
 
 } // namespace zel::container

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "container/dataset_types.h"
 #include "container/file_settings.h"
+#include "container/hdf5_objects.h"
 
 namespace zel::container {
 
@@ -147,6 +148,7 @@ protected:
     const FileSettings* settings_ = nullptr;
 
 private:
+    bool isDataset(const Link& link) const;
     bool mayWrite(const std::string& name, uint64_t numBytes) const;
     /// Writes a new dataset aside and then puts it in the place of the old one.
     bool replaceDataset(const std::string& name, hid_t type, hid_t space, hid_t creation, const void* values);

@@ -52,7 +52,12 @@ std::string memberName(hid_t compoundType, int index)
 
 bool GroupValues::hasDataset(const std::string& name) const
 {
-    const auto object = settings_ ? findObject(group_, name, settings_->linkAccess) : std::nullopt;
+    return isDataset({name});
+}
+
+bool GroupValues::isDataset(const Link& link) const
+{
+    const auto object = settings_ ? findObject(group_, link, settings_->linkAccess) : std::nullopt;
     return object && object->type == H5O_TYPE_DATASET;
 }
 
@@ -61,7 +66,7 @@ std::vector<std::string> GroupValues::listDatasetNames() const
     const QuietHdf5 quiet;
     std::vector<std::string> names;
     for (Link& link : listLinks(group_))
-        if (hasDataset(link.name))
+        if (isDataset(link))
             names.push_back(std::move(link.name));
     return names;
 }

@@ -41,21 +41,36 @@ ObjectInfo objectInfo(hid_t location, const std::string& name, hid_t linkAccess)
     return result;
 }
 
-std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t linkAccess)
+std::optional<ObjectInfo> findObject(hid_t group, const Link& link, hid_t linkAccess)
 {
+    const std::string& name = link.name;
+    if (link.type == H5L_TYPE_HARD)
+        return objectInfo(group, name);
     const QuietHdf5 quiet;
     if (name.empty() || H5Lexists(group, name.c_str(), linkAccess) <= 0)
         return {};
     ObjectInfo result;
     if (readObjectInfo(group, name, linkAccess, result) >= 0)
         return result;
-    H5L_info_t link;
-    requireHdf5(H5Lget_info(group, name.c_str(), &link, linkAccess));
-    if (link.type == H5L_TYPE_HARD)
+    H5L_info_t info;
+    requireHdf5(H5Lget_info(group, name.c_str(), &info, linkAccess));
+    if (info.type == H5L_TYPE_HARD)
         requireHdf5(-1);
-    if (link.type == H5L_TYPE_EXTERNAL)
+    if (info.type == H5L_TYPE_EXTERNAL)
         ZEL_LOG(base::zelLogger, Warning, "Link \"" << name << "\" leads into another file and is skipped");
     return {};
+}
+
+uint64_t heapSize(hid_t object)
+{
+#if H5_VERSION_GE(1, 12, 0)
+    H5O_native_info_t info{};
+    requireHdf5(H5Oget_native_info(object, &info, H5O_NATIVE_INFO_META_SIZE));
+#else
+    H5O_info_t info{};
+    requireHdf5(H5Oget_info2(object, &info, H5O_INFO_META_SIZE));
+#endif
+    return info.meta_size.obj.heap_size;
 }
 
 Hdf5Handle openObject(hid_t location, const ObjectInfo& object)

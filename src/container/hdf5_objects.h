@@ -10,6 +10,13 @@
 
 namespace zel::container {
 
+struct Link
+{
+    std::string name;
+    H5L_type_t type = H5L_TYPE_ERROR; ///< which stands for any, when only the name is known
+    int64_t creationOrder = 0;
+};
+
 /// What an object is, and which: two links lead to one object when `id` is equal.
 struct ObjectInfo
 {
@@ -26,18 +33,14 @@ struct ObjectInfo
 /// Throws like requireHdf5 when `name` leads nowhere or its object can't be read. "." is `location` itself.
 /// `linkAccess` is FileSettings::linkAccess wherever `name` may be a link of an opened file.
 ObjectInfo objectInfo(hid_t location, const std::string& name, hid_t linkAccess = H5P_DEFAULT);
-/// The same, but nothing for an empty name, for a missing link, and for a link that leads nowhere or, which
-/// is logged, out of the file. Only an object that is there and can't be read throws.
-std::optional<ObjectInfo> findObject(hid_t group, const std::string& name, hid_t linkAccess);
+/// The same for a link, but nothing for an empty name, for a missing link, and for a link that leads nowhere
+/// or, which is logged, out of the file. Only an object that is there and can't be read throws.
+std::optional<ObjectInfo> findObject(hid_t group, const Link& link, hid_t linkAccess);
+/// The bytes that the heaps of an open object take in the file.
+uint64_t heapSize(hid_t object);
 /// Opens what was found. `location` is any object of the same file.
 Hdf5Handle openObject(hid_t location, const ObjectInfo& object);
 
-struct Link
-{
-    std::string name;
-    H5L_type_t type;
-    int64_t creationOrder;
-};
 /// The links of a group in the bytes' order of their names.
 std::vector<Link> listLinks(hid_t group);
 

@@ -45,7 +45,7 @@ size_t ZelBaseNode::getNumChildren() const
 
 bool ZelBaseNode::hasChild(std::string_view name) const
 {
-    return children_.contains(name) || (file_->isOnDemand() && findMember(std::string(name)));
+    return children_.contains(name) || (file_->isOnDemand() && findMember({std::string(name)}));
 }
 
 ZelBaseNode* ZelBaseNode::getChild(std::string_view name) const
@@ -54,9 +54,9 @@ ZelBaseNode* ZelBaseNode::getChild(std::string_view name) const
         return found->second;
     if (!file_->isOnDemand())
         return nullptr;
-    const std::string member(name);
-    const auto object = findMember(member);
-    return object ? openMember(member, *object) : nullptr;
+    const Link link{std::string(name)};
+    const auto object = findMember(link);
+    return object ? openMember(link.name, *object) : nullptr;
 }
 
 std::string ZelBaseNode::getChildName(size_t index, bool byCreationOrder) const

@@ -164,7 +164,7 @@ private:
         std::vector<Member> members;
         std::vector<ZelBaseNode*> children; ///< null until the child is asked for by its position
     };
-    std::optional<ObjectInfo> findMember(const std::string& name, bool isHardLink = false) const;
+    std::optional<ObjectInfo> findMember(const Link& link) const;
     std::vector<Member> listMembers(bool byCreationOrder) const;
     Positions& positions(bool byCreationOrder) const;
     int depth() const;

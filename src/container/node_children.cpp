@@ -60,8 +60,9 @@ int ZelBaseNode::depth() const
     return depth;
 }
 
-std::optional<ObjectInfo> ZelBaseNode::findMember(const std::string& name, bool isHardLink) const
+std::optional<ObjectInfo> ZelBaseNode::findMember(const Link& link) const
 {
+    const std::string& name = link.name;
     if (!isChildName(name) || !group_)
         return {};
     const auto skip = [&](const char* reason) {
@@ -70,7 +71,7 @@ std::optional<ObjectInfo> ZelBaseNode::findMember(const std::string& name, bool 
     };
     std::optional<ObjectInfo> object;
     try {
-        object = isHardLink ? objectInfo(group_, name) : findObject(group_, name, settings_->linkAccess);
+        object = findObject(group_, link, settings_->linkAccess);
     } catch (const std::runtime_error&) {
         return skip("it can't be read");
     }
@@ -89,7 +90,7 @@ std::vector<ZelBaseNode::Member> ZelBaseNode::listMembers(bool byCreationOrder) 
         return members;
     const QuietHdf5 quiet;
     for (Link& link : listLinks(group_))
-        if (const auto group = findMember(link.name, link.type == H5L_TYPE_HARD))
+        if (const auto group = findMember(link))
             members.push_back({std::move(link.name), *group, link.creationOrder});
     if (byCreationOrder && members.size() > 1 && recordsCreationOrder(group_))
         std::sort(members.begin(), members.end(),
@@ -193,7 +194,7 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
 bool ZelBaseNode::removeChild(std::string_view childName)
 {
     const std::string name(childName);
-    if (!mayWrite() || !findMember(name))
+    if (!mayWrite() || !findMember({name}))
         return false;
     const QuietHdf5 quiet;
     if (H5Ldelete(group_, name.c_str(), H5P_DEFAULT) < 0)

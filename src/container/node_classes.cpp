@@ -32,8 +32,8 @@ const std::vector<ZelMetaDataNode*>& ZelMetaDataNode::getSubDocuments() const
 {
     return subDocuments_.get(*settings_, [this] {
         std::vector<ZelMetaDataNode*> documents;
-        for (const std::string& name : listChildNames())
-            if (auto* document = getChild<ZelMetaDataNode>(name))
+        for (size_t i = 0; i < getNumChildren(); ++i)
+            if (auto* document = dynamic_cast<ZelMetaDataNode*>(getChildByIndex(i)))
                 documents.push_back(document);
         return documents;
     });

@@ -140,7 +140,7 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
     const ZelBaseNode* replaced = isTaken ? target->getChild(newName) : nullptr;
     const bool wouldBeLost = target->isBelow(*child) || (replaced && isBelow(*replaced));
     // A group with several links may be listed here under a name that another object has.
-    const auto member = findMember(oldName);
+    const auto member = findMember({oldName});
     const QuietHdf5 quiet;
     ++settings_->numWrites;
     const auto move = [&] {

@@ -13,19 +13,39 @@ namespace {
 /// becomes.
 uint64_t storedSize(hid_t type)
 {
-    if (H5Tis_variable_str(type) > 0)
-        return 16;
     uint64_t size = H5Tget_size(type);
-    if (H5Tget_class(type) == H5T_ARRAY) {
+    switch (H5Tget_class(type)) {
+    case H5T_STRING:
+        return H5Tis_variable_str(type) > 0 ? 16 : size;
+    case H5T_ARRAY: {
         const Hdf5Handle element(H5Tget_super(type));
         return size / H5Tget_size(element) * storedSize(element);
     }
-    if (H5Tget_class(type) == H5T_COMPOUND)
+    case H5T_COMPOUND:
         for (int i = 0; i < H5Tget_nmembers(type); ++i) {
             const Hdf5Handle member(H5Tget_member_type(type, i));
             size += storedSize(member) - H5Tget_size(member);
         }
-    return size;
+        return size;
+    default:
+        return size;
+    }
+}
+
+/// Tells the layout from what HDF5 knows of an open dataset, external data counting as virtual ones. Its
+/// creation list says the same, but making that list takes a third of the time that opening the dataset took.
+H5D_layout_t findLayout(hid_t dataset)
+{
+    if (H5Dget_offset(dataset) != HADDR_UNDEF)
+        return H5D_CONTIGUOUS;
+    H5D_chunk_index_t chunkIndex{};
+    if (H5Dget_chunk_index_type(dataset, &chunkIndex) >= 0)
+        return H5D_CHUNKED;
+    if (heapSize(dataset) != 0) // it holds the names of other files
+        return H5D_VIRTUAL;
+    H5D_space_status_t status{};
+    H5Dget_space_status(dataset, &status);
+    return status == H5D_SPACE_STATUS_ALLOCATED ? H5D_COMPACT : H5D_CONTIGUOUS; // that was never written
 }
 
 } // namespace
@@ -37,8 +57,12 @@ Hdf5Handle openDataset(hid_t group, const std::string& name, const FileSettings*
         return {};
     Hdf5Handle object(H5Oopen(group, name.c_str(), settings->linkAccess));
     if (!object)
-        findObject(group, name, settings->linkAccess); // throws unless the link leads nowhere
-    return H5Iget_type(object) == H5I_DATASET ? std::move(object) : Hdf5Handle();
+        findObject(group, {name}, settings->linkAccess); // throws unless the link leads nowhere
+    if (H5Iget_type(object) != H5I_DATASET)
+        return {};
+    if (settings->readOnly && H5Iinc_ref(object) > 0)
+        settings->lastDataset = Hdf5Handle(hid_t{object});
+    return object;
 }
 
 DatasetDataType readDataType(hid_t dataset, const FileSettings& settings)
@@ -64,16 +88,10 @@ OpenDataset::OpenDataset(hid_t group, const std::string& name, const FileSetting
 
 const char* OpenDataset::findObstacle()
 {
-    // Data that lie in one piece in this file have an offset. For all others the creation list must be asked
-    // first: a virtual dataset opens its sources as soon as somebody wants to know its extents.
-    Hdf5Handle creation;
-    H5D_layout_t layout = H5D_CONTIGUOUS;
-    if (H5Dget_offset(dataset_) == HADDR_UNDEF) {
-        creation = Hdf5Handle(H5Dget_create_plist(dataset_));
-        layout = H5Pget_layout(creation);
-        if (layout == H5D_VIRTUAL || H5Pget_external_count(creation) != 0)
-            return "its data lie in other files";
-    }
+    // Ask this first: a virtual dataset opens its sources as soon as somebody wants to know its extents.
+    const H5D_layout_t layout = findLayout(dataset_);
+    if (layout == H5D_VIRTUAL)
+        return "its data lie in other files";
 
     space_ = Hdf5Handle(H5Dget_space(dataset_));
     type_ = Hdf5Handle(H5Dget_type(dataset_));
@@ -92,7 +110,7 @@ const char* OpenDataset::findObstacle()
             __builtin_mul_overflow(numBytes, extent, &numBytes))
             return kTooMuch;
     if (layout == H5D_CHUNKED && numElements_ != 0) {
-        chunks_ = DatasetChunks(dataset_, creation, extents_, elementSize, fileSize());
+        chunks_ = DatasetChunks(dataset_, extents_, elementSize, fileSize());
         if (!chunks_.isReadable())
             return "it isn't stored as in Zel files";
         if (chunks_.count() > fileSize())

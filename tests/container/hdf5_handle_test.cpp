@@ -49,19 +49,19 @@ TEST(FindObject, KeepsWithinTheFile)
 
     const FileSettings settings(true, "on disk");
     const auto typeOf = [&](const std::string& name) {
-        const auto found = findObject(file.id(), name, settings.linkAccess);
+        const auto found = findObject(file.id(), {name}, settings.linkAccess);
         return found ? found->type : H5O_TYPE_UNKNOWN;
     };
     EXPECT_EQ(typeOf("number"), H5O_TYPE_DATASET);
     for (const char* name : {"group", "hard", "soft"}) {
         EXPECT_EQ(typeOf(name), H5O_TYPE_GROUP) << name;
-        EXPECT_EQ(findObject(file.id(), name, settings.linkAccess)->id, objectInfo(group.id(), ".").id)
+        EXPECT_EQ(findObject(file.id(), {name}, settings.linkAccess)->id, objectInfo(group.id(), ".").id)
             << name;
     }
     EXPECT_NE(objectInfo(file.id(), "number").id, objectInfo(group.id(), ".").id);
     for (const char* name : {"", "missing", "lost", "external", "behind"})
         EXPECT_EQ(typeOf(name), H5O_TYPE_UNKNOWN) << name;
-    EXPECT_TRUE(findObject(file.id(), "behind", H5P_DEFAULT)) << "the other file isn't there to be found";
+    EXPECT_TRUE(findObject(file.id(), {"behind"}, H5P_DEFAULT)) << "the other file isn't there to be found";
 }
 
 } // namespace
