@@ -45,7 +45,7 @@ H5D_layout_t findLayout(hid_t dataset)
         return H5D_VIRTUAL;
     H5D_space_status_t status{};
     H5Dget_space_status(dataset, &status);
-    return status == H5D_SPACE_STATUS_ALLOCATED ? H5D_COMPACT : H5D_CONTIGUOUS; // that was never written
+    return status == H5D_SPACE_STATUS_ALLOCATED ? H5D_COMPACT : H5D_CONTIGUOUS; // without data yet
 }
 
 } // namespace

@@ -68,8 +68,10 @@ TEST_P(NodeEditing, PositionsFollowEveryChange)
     ZelBaseNode& list = *open(builder).getChild("list");
     const auto names = [&](bool byCreationOrder) {
         Names names;
-        for (size_t i = 0; i < list.getNumChildren(); ++i)
+        for (size_t i = 0; i < list.getNumChildren(); ++i) {
             names.push_back(list.getChildName(i, byCreationOrder));
+            EXPECT_EQ(list.getChildByIndex(i, byCreationOrder), list.getChild(names.back()));
+        }
         return names;
     };
     EXPECT_EQ(names(true), (Names{"b", "d", "a"}));
