@@ -222,9 +222,12 @@ private:
     bool isDefault_ = false;
 };
 
-/// Null when an operand can't be read or combined.
-ResourcePointer readOperator(const ZelResourceOperatorNode* source)
+/// Null when an operand can't be read or combined, or when there are more than `numLeft` operators: links can
+/// make a few operands of a damaged file the operands of each other.
+ResourcePointer readOperator(const ZelResourceOperatorNode* source, int& numLeft)
 {
+    if (--numLeft < 0)
+        return nullptr;
     if (const auto* lookup = dynamic_cast<const ZelResourceLookupOperatorNode*>(source)) {
         ResourceReader reader(*lookup, nullptr);
         return reader.read() ? reader.result().resource : nullptr;
@@ -232,9 +235,9 @@ ResourcePointer readOperator(const ZelResourceOperatorNode* source)
     if (!dynamic_cast<const container::ZelArithmeticResourceOperatorNode*>(source))
         return nullptr;
     const size_t numOperands = nodes::getNumOperands(*source);
-    ResourcePointer result = numOperands > 0 ? readOperator(nodes::getOperand(*source, 0)) : nullptr;
+    ResourcePointer result = numOperands > 0 ? readOperator(nodes::getOperand(*source, 0), numLeft) : nullptr;
     for (size_t i = 1; i < numOperands && result; ++i) {
-        const ResourcePointer operand = readOperator(nodes::getOperand(*source, i));
+        const ResourcePointer operand = readOperator(nodes::getOperand(*source, i), numLeft);
         if (!operand || !result->combine(*operand, nodes::getOperation(*source)))
             return nullptr;
     }
@@ -255,7 +258,8 @@ ReadResource readResource(const ZelResourceLookupOperatorNode& lookup, const Res
 
 ResourcePointer makeResourceFromOperatorNode(const ZelResourceOperatorNode& source)
 {
-    if (ResourcePointer resource = readOperator(&source))
+    int numLeft = 1000; // files have some dozens
+    if (ResourcePointer resource = readOperator(&source, numLeft))
         return resource;
     throw std::runtime_error("Invalid resource from resource operator node");
 }

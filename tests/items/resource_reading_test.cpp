@@ -340,5 +340,35 @@ TEST(ResourceReading, OperandsAreCombinedFromTheLeft)
     }
 }
 
+TEST(ResourceReading, OperandsThatLinksRepeatWithoutEndAreRefused)
+{
+    // Both operands of each sum add the same two operands again.
+    ZelFileBuilder builder;
+    const auto material = builder.group("@Materials", "Collection<Material>").group("M", "Material");
+    material.group("@Resources", "ResourceCollection").group("one", "Uniform").set("Data", {1.0f});
+    const auto addSum = [](const GroupBuilder& parent, std::string_view name) {
+        return parent.group(name, "ArithmeticResourceOperator").set("Operation", "add");
+    };
+    constexpr char kOperands[] = "Operands", kList[] = "Enumeration<ResourceOperator>";
+    std::vector<GroupBuilder> lists{addSum(material, "sum").group(kOperands, kList)};
+    const std::string all = "@Materials/M/sum";
+    std::string eight = all;
+    for (int i = 0; i < 40; ++i) {
+        lists.push_back(addSum(lists[i], "0").group(kOperands, kList));
+        addSum(lists[i], "1").hardLink(kOperands, lists.back());
+        if (i >= 2)
+            eight += "/Operands/0";
+    }
+    for (const char* name : {"0", "1"})
+        lists.back().group(name, "ResourceLookupOperator").list("ResourceLocations", {"one"});
+
+    OpenedFile file(builder);
+    const auto read = [&](const std::string& path) {
+        return makeResourceFromOperatorNode(file.get<container::ZelResourceOperatorNode>(path));
+    };
+    EXPECT_EQ(valuesOf(read(eight)->loadTexture({})), Floats{8});
+    EXPECT_THROW(read(all), std::runtime_error);
+}
+
 } // namespace
 } // namespace zel::items
