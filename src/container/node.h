@@ -163,6 +163,10 @@ private:
     {
         std::vector<Member> members;
         std::vector<ZelBaseNode*> children; ///< null until the child is asked for by its position
+
+        // In the order by name.
+        void add(const std::string& name);
+        bool remove(const std::string& name); ///< whether it was there
     };
     std::optional<ObjectInfo> findMember(const Link& link) const;
     std::vector<Member> listMembers(bool byCreationOrder) const;
@@ -174,6 +178,9 @@ private:
     ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
                        const ObjectInfo::Id& id) const;
     ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);
+    /// Whether the link of that name leads to the child of that name. In a file opened whole, a group with
+    /// several links has one name everywhere, which another group's link may have too.
+    bool isLinkedByName(const std::string& name) const;
     bool isBelow(const ZelBaseNode& other) const;
     void addPosition(const std::string& name);
     void forgetChild(const std::string& name);
@@ -188,7 +195,7 @@ private:
     ObjectInfo::Id id_;
     std::vector<ZelBaseNode*> holders_;
 
-    // What has been asked for so far. It follows every change that this node makes to its group.
+    // What has been asked for so far. It follows every change that a node makes to the group.
     mutable std::map<std::string, ZelBaseNode*, std::less<>> children_;
     mutable std::optional<Positions> positions_[2]; ///< by name, by creation
     mutable std::map<std::type_index, UntilWritten<std::any>> answers_;

@@ -158,8 +158,17 @@ void ZelBaseNode::hold(ZelBaseNode& child) const
 void ZelBaseNode::release(ZelBaseNode& child)
 {
     child.holders_.erase(std::find(child.holders_.begin(), child.holders_.end(), this));
-    if (!child.holders_.empty())
+    if (const ZelBaseNode* parent = child.parent()) {
+        // A node that was moved has its old name where other parents hold it.
+        const auto& siblings = parent->children_;
+        const auto isChild = [&](const auto& entry) { return entry.second == &child; };
+        auto named = siblings.find(child.name_);
+        if (named == siblings.end() || !isChild(*named))
+            named = std::ranges::find_if(siblings, isChild);
+        if (named != siblings.end()) // else the parent is about to go too
+            child.name_ = named->first;
         return;
+    }
     // HDF5 frees the space of what was unlinked only when nobody has it open.
     child.group_.close();
     for (auto& positions : child.positions_)
@@ -175,12 +184,14 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
         return nullptr;
     auto node = createRegisteredNode(typeKey);
     const std::string name = toChildName(requestedName);
-    if (!node || !isChildName(name) || depth() >= kMaxTreeDepth || (!overwrite && hasChild(name)))
+    if (!node || !isChildName(name) || depth() >= kMaxTreeDepth)
+        return nullptr;
+    const bool isTaken = hasChild(name);
+    if (isTaken && !(overwrite && isLinkedByName(name)))
         return nullptr;
 
     const QuietHdf5 quiet;
     Hdf5Handle group(H5Gcreate_anon(group_, settings_->groupCreation, H5P_DEFAULT));
-    const bool isTaken = hasChild(name);
     if (!writeTypeKey(group, typeKey) || !linkObject(group_, name, group, isTaken))
         requireHdf5(-1);
     if (isTaken)
@@ -191,10 +202,17 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
     return adopt(std::move(node), name, std::move(group), id);
 }
 
+bool ZelBaseNode::isLinkedByName(const std::string& name) const
+{
+    const auto member = findMember({name});
+    const auto child = children_.find(name);
+    return member && (child == children_.end() ? file_->isOnDemand() : child->second->id_ == member->id);
+}
+
 bool ZelBaseNode::removeChild(std::string_view childName)
 {
     const std::string name(childName);
-    if (!mayWrite() || !findMember({name}))
+    if (!mayWrite() || !isLinkedByName(name))
         return false;
     const QuietHdf5 quiet;
     if (H5Ldelete(group_, name.c_str(), H5P_DEFAULT) < 0)
@@ -203,27 +221,42 @@ bool ZelBaseNode::removeChild(std::string_view childName)
     return true;
 }
 
+void ZelBaseNode::Positions::add(const std::string& name)
+{
+    const auto place = std::ranges::lower_bound(members, name, {}, &Member::name);
+    children.insert(children.begin() + (place - members.begin()), nullptr);
+    members.insert(place, {name});
+}
+
+bool ZelBaseNode::Positions::remove(const std::string& name)
+{
+    const auto place = std::ranges::lower_bound(members, name, {}, &Member::name);
+    if (place == members.end() || place->name != name)
+        return false;
+    children.erase(children.begin() + (place - members.begin()));
+    members.erase(place);
+    return true;
+}
+
 void ZelBaseNode::addPosition(const std::string& name)
 {
-    if (auto& positions = positions_[false]) {
-        const auto place = std::ranges::lower_bound(positions->members, name, {}, &Member::name);
-        positions->children.insert(positions->children.begin() + (place - positions->members.begin()),
-                                   nullptr);
-        positions->members.insert(place, {name});
+    for (ZelBaseNode* node : file_->nodesOfGroup(*this)) {
+        if (auto& positions = node->positions_[false])
+            positions->add(name);
+        node->positions_[true].reset();
     }
-    positions_[true].reset();
 }
 
 void ZelBaseNode::forgetChild(const std::string& name)
 {
-    if (auto& positions = positions_[false]) {
-        const auto place = std::ranges::lower_bound(positions->members, name, {}, &Member::name);
-        positions->children.erase(positions->children.begin() + (place - positions->members.begin()));
-        positions->members.erase(place);
+    for (ZelBaseNode* node : file_->nodesOfGroup(*this)) {
+        // A link that led back to a group above has no position, and becomes a child when the node is moved.
+        if (auto& positions = node->positions_[false]; positions && !positions->remove(name))
+            positions.reset();
+        node->positions_[true].reset();
+        if (const auto child = node->children_.extract(name))
+            node->release(*child.mapped());
     }
-    positions_[true].reset();
-    if (const auto child = children_.extract(name))
-        release(*child.mapped());
 }
 
 } // namespace zel::container

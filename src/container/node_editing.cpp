@@ -139,15 +139,14 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
     const std::string oldName(name);
     const ZelBaseNode* replaced = isTaken ? target->getChild(newName) : nullptr;
     const bool wouldBeLost = target->isBelow(*child) || (replaced && isBelow(*replaced));
-    // A group with several links may be listed here under a name that another object has.
-    const auto member = findMember({oldName});
+    const bool areLinked = isLinkedByName(oldName) && (!isTaken || target->isLinkedByName(newName));
     const QuietHdf5 quiet;
     ++settings_->numWrites;
     const auto move = [&] {
         return H5Lmove(group_, oldName.c_str(), target->group_, newName.c_str(), H5P_DEFAULT, H5P_DEFAULT) >=
                0;
     };
-    if (wouldBeLost || !member || member->id != child->id_ || target->depth() >= kMaxTreeDepth ||
+    if (wouldBeLost || !areLinked || target->depth() >= kMaxTreeDepth ||
         !replaceLink(target->group_, newName, isTaken, move)) {
         ZEL_LOG(base::zelLogger, Error, "Moving failed!");
         return nullptr;

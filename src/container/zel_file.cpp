@@ -99,6 +99,7 @@ void ZelFile::close()
 {
     colorSpecs_.clear();
     root_ = nullptr;
+    nodesOfGroups_.clear();
     nodes_.clear();
     hdf5File_.close();
     lock_ = {};
@@ -106,7 +107,19 @@ void ZelFile::close()
 
 ZelBaseNode* ZelFile::keep(std::unique_ptr<ZelBaseNode> node)
 {
+    if (onDemand_ && !isReadOnly())
+        nodesOfGroups_[node->id_].push_back(node.get());
     return nodes_.emplace_back(std::move(node)).get();
+}
+
+std::vector<ZelBaseNode*> ZelFile::nodesOfGroup(ZelBaseNode& node)
+{
+    const auto found = nodesOfGroups_.find(node.id_);
+    if (found == nodesOfGroups_.end())
+        return {&node};
+    // HDF5 gives the place of a removed group to a new one.
+    std::erase_if(found->second, [](const ZelBaseNode* other) { return !other->group_; });
+    return found->second;
 }
 
 bool ZelFile::isUsable() const

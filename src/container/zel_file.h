@@ -59,6 +59,8 @@ private:
     void open(Hdf5Handle file, const std::string& rootName, bool isNew);
     void writeVersion(const Version& version);
     ZelBaseNode* keep(std::unique_ptr<ZelBaseNode> node);
+    /// The node and, in a file opened on demand, those that were made for other ways to its group.
+    std::vector<ZelBaseNode*> nodesOfGroup(ZelBaseNode& node);
     void close();
 
     std::filesystem::path path_;
@@ -71,6 +73,7 @@ private:
     std::unique_ptr<FileSettings> settings_;
     Hdf5Handle hdf5File_;
     std::vector<std::unique_ptr<ZelBaseNode>> nodes_; ///< removed ones too: hosts may hold handles on them
+    std::map<ObjectInfo::Id, std::vector<ZelBaseNode*>> nodesOfGroups_; ///< where there can be several
 };
 
 } // namespace zel::container

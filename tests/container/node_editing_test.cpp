@@ -146,5 +146,27 @@ TEST(SharedGroups, AreOneNodeThatLivesAsLongAsAnyParentHoldsIt)
     EXPECT_FALSE(shared->hasDataset("Data"));
 }
 
+TEST(SharedGroups, NeverCostAGroupWhoseNameTheyTake)
+{
+    ZelFileBuilder builder;
+    builder.group("a/x").set("Data", 1.0f);
+    builder.group("b").hardLink("other", builder.group("a/x"));
+    builder.group("b/x").set("Own", 1.0f);
+    const test::TemporaryFolder folder;
+    const auto path = builder.save(folder / "file.zel");
+    {
+        ZelFile file(path, false, false);
+        ZelBaseNode* b = file.root()->getChild("b");
+        ASSERT_TRUE(b->getChild("x")->hasDataset("Data"));
+        EXPECT_FALSE(b->removeChild("x"));
+        EXPECT_FALSE(b->removeChild("other"));
+        EXPECT_EQ(b->createChild("x", kRegular, true), nullptr);
+        EXPECT_EQ(file.root()->moveChild("a", b, "x", true, false), nullptr);
+    }
+    const ZelFile file(path, true, true);
+    EXPECT_TRUE(file.root()->resolveRelativePath("b/x")->hasDataset("Own"));
+    EXPECT_TRUE(file.root()->resolveRelativePath("b/other")->hasDataset("Data"));
+}
+
 } // namespace
 } // namespace zel::container

@@ -1,0 +1,87 @@
+#include <gtest/gtest.h>
+
+#include "container/node_editing.h"
+#include "support/opened_tree.h"
+
+namespace zel::container {
+namespace {
+
+using test::ZelFileBuilder;
+
+using Names = std::vector<std::string>;
+constexpr std::string_view kRegular = ZelRegularNode::key;
+
+/// Edits of files in which several links lead to one group.
+class SharedGroupEditing : public test::OpenedTree
+{
+};
+INSTANTIATE_OPENED_TREE(SharedGroupEditing);
+
+Names listByPosition(const ZelBaseNode& node)
+{
+    Names names;
+    for (size_t i = 0; i < node.getNumChildren(); ++i) {
+        names.push_back(node.getChildName(i));
+        EXPECT_EQ(node.getChildByIndex(i), node.getChild(names.back()));
+    }
+    return names;
+}
+
+TEST_P(SharedGroupEditing, ShowsOnEveryWayToTheGroup)
+{
+    ZelFileBuilder builder;
+    builder.group("a/shared/0");
+    builder.group("a/shared/1");
+    builder.group("b").hardLink("shared", builder.group("a/shared"));
+    ZelRegularNode& root = open(builder);
+    ZelBaseNode* one = root.resolveRelativePath("a/shared");
+    ZelBaseNode* other = root.resolveRelativePath("b/shared");
+    EXPECT_EQ(listByPosition(*one), (Names{"0", "1"}));
+    EXPECT_EQ(listByPosition(*other), (Names{"0", "1"}));
+
+    EXPECT_TRUE(one->removeChild("0"));
+    EXPECT_FALSE(other->hasChild("0"));
+    EXPECT_TRUE(other->createChild("2", kRegular, false));
+    EXPECT_EQ(listByPosition(*one), (Names{"1", "2"}));
+    EXPECT_TRUE(one->removeChild("2"));
+    EXPECT_FALSE(other->removeChild("2"));
+    EXPECT_TRUE(one->moveChild("1", one, "5", false, false));
+    EXPECT_EQ(listByPosition(*one), Names{"5"});
+    EXPECT_EQ(listByPosition(*other), Names{"5"});
+}
+
+TEST_P(SharedGroupEditing, KeepsPositionsWhereLinksLedBack)
+{
+    ZelFileBuilder builder;
+    builder.group("a").hardLink("x", builder.group("b"));
+    builder.group("b").hardLink("back", builder.group("a")).group("z");
+    ZelRegularNode& root = open(builder);
+    ZelBaseNode* b = root.resolveRelativePath("a/x");
+    EXPECT_EQ(listByPosition(*b), Names{"z"});
+    ASSERT_EQ(root.getChild("a")->moveChild("x", &root, "c", false, false), b);
+    b->removeChild("back");
+    EXPECT_EQ(listByPosition(*b), Names{"z"});
+}
+
+TEST_P(SharedGroupEditing, LeavesTheNameThatTheNextParentKnows)
+{
+    ZelFileBuilder builder;
+    builder.group("a/shared");
+    builder.group("b").hardLink("shared", builder.group("a/shared"));
+    // Both parents of this one go at once.
+    builder.group("c").hardLink("last", builder.group("c/inner/last"));
+    ZelRegularNode& root = open(builder);
+    ZelBaseNode* shared = root.resolveRelativePath("b/shared");
+    EXPECT_TRUE(root.getChild("a")->moveChild("shared", &root, "new", false, false));
+    EXPECT_TRUE(root.removeChild("new"));
+    EXPECT_EQ(shared->getPath(), "/b/shared");
+    EXPECT_EQ(moveTo(shared, &root, "moved", false), shared);
+
+    ZelBaseNode* last = root.resolveRelativePath("c/inner/last");
+    EXPECT_TRUE(root.removeChild("c"));
+    EXPECT_EQ(last->getPath(), "");
+    EXPECT_EQ(last->parent(), nullptr);
+}
+
+} // namespace
+} // namespace zel::container
