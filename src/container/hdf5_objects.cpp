@@ -104,20 +104,27 @@ std::vector<Link> listLinks(hid_t group)
     return links;
 }
 
+bool moveLink(hid_t group, const std::string& name, hid_t target, const std::string& newName)
+{
+    if (H5Lcopy(group, name.c_str(), target, newName.c_str(), H5P_DEFAULT, H5P_DEFAULT) < 0)
+        return false;
+    if (H5Ldelete(group, name.c_str(), H5P_DEFAULT) >= 0)
+        return true;
+    H5Ldelete(target, newName.c_str(), H5P_DEFAULT);
+    return false;
+}
+
 bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::function<bool()>& place)
 {
     if (!isTaken)
         return place();
-    const auto move = [&](const std::string& from, const std::string& to) {
-        return H5Lmove(group, from.c_str(), group, to.c_str(), H5P_DEFAULT, H5P_DEFAULT) >= 0;
-    };
     const std::string aside = base::makeUniqueChildName(
         name, [&](const std::string& other) { return H5Lexists(group, other.c_str(), H5P_DEFAULT) != 0; },
         ".");
-    if (!move(name, aside))
+    if (!moveLink(group, name, group, aside))
         return false;
     if (!place()) {
-        move(aside, name);
+        moveLink(group, aside, group, name);
         return false;
     }
     return H5Ldelete(group, aside.c_str(), H5P_DEFAULT) >= 0;

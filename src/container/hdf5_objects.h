@@ -44,6 +44,9 @@ Hdf5Handle openObject(hid_t location, const ObjectInfo& object);
 /// The links of a group in the bytes' order of their names.
 std::vector<Link> listLinks(hid_t group);
 
+/// Whether the link could get that place, which must be free. H5Lmove would crash once the link by which one
+/// of the groups was opened is gone, though others lead there.
+bool moveLink(hid_t group, const std::string& name, hid_t target, const std::string& newName);
 /// Whether `place` could give the name to an object. What has the name so far, if it `isTaken`, goes only
 /// when that has worked.
 bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::function<bool()>& place);

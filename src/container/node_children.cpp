@@ -128,9 +128,7 @@ ZelBaseNode* ZelBaseNode::getMember(const Member& member) const
 ZelBaseNode* ZelBaseNode::openMember(const std::string& name, const ObjectInfo& object) const
 {
     const QuietHdf5 quiet;
-    // Looking the name up again takes time, but HDF5 can only move links of a group that was opened by name.
-    Hdf5Handle group = settings_->readOnly ? openObject(group_, object)
-                                           : Hdf5Handle(H5Oopen(group_, name.c_str(), settings_->linkAccess));
+    Hdf5Handle group = openObject(group_, object);
     if (!group)
         return nullptr;
     auto node = createRegisteredNode(resolveChildTypeKey(*this, readTypeKey(group)));

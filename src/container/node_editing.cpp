@@ -142,10 +142,7 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
     const bool areLinked = isLinkedByName(oldName) && (!isTaken || target->isLinkedByName(newName));
     const QuietHdf5 quiet;
     ++settings_->numWrites;
-    const auto move = [&] {
-        return H5Lmove(group_, oldName.c_str(), target->group_, newName.c_str(), H5P_DEFAULT, H5P_DEFAULT) >=
-               0;
-    };
+    const auto move = [&] { return moveLink(group_, oldName, target->group_, newName); };
     if (wouldBeLost || !areLinked || target->depth() >= kMaxTreeDepth ||
         !replaceLink(target->group_, newName, isTaken, move)) {
         ZEL_LOG(base::zelLogger, Error, "Moving failed!");

@@ -83,5 +83,23 @@ TEST_P(SharedGroupEditing, LeavesTheNameThatTheNextParentKnows)
     EXPECT_EQ(last->parent(), nullptr);
 }
 
+TEST_P(SharedGroupEditing, GoesOnWhenTheFirstLinkIsGone)
+{
+    ZelFileBuilder builder;
+    builder.group("a/shared/0");
+    builder.group("b").hardLink("shared", builder.group("a/shared"));
+    ZelRegularNode& root = open(builder);
+    ZelBaseNode* shared = root.resolveRelativePath("b/shared");
+    EXPECT_TRUE(root.removeChild("a"));
+    const float values[] = {1, 2};
+    for (const uint64_t extent : {1, 2})
+        EXPECT_TRUE(shared->writeDataset("Data", values, std::span(&extent, 1)));
+    EXPECT_TRUE(shared->createChild("1", kRegular, false));
+    EXPECT_TRUE(shared->moveChild("1", shared, "0", true, false));
+    EXPECT_TRUE(shared->moveChild("0", &root, "moved", false, false));
+    EXPECT_EQ(listByPosition(reopen()), (Names{"b", "moved"}));
+    EXPECT_EQ(file_->root()->resolveRelativePath("b/shared")->getDatasetNumElements("Data"), 2);
+}
+
 } // namespace
 } // namespace zel::container
