@@ -95,9 +95,9 @@ std::vector<std::string> ZelBaseNode::listChildNames(std::string_view typeKey) c
     return names;
 }
 
-ZelBaseNode* ZelBaseNode::resolveRelativePath(std::string_view path)
+ZelBaseNode* ZelBaseNode::resolveRelativePath(std::string_view path) const
 {
-    ZelBaseNode* node = this;
+    auto* node = const_cast<ZelBaseNode*>(this); // as constant nodes answer their children
     while (node && !path.empty()) {
         path.remove_prefix(std::min(path.find_first_not_of(kSeparators), path.size()));
         const std::string_view element = path.substr(0, path.find_first_of(kSeparators));

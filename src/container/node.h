@@ -104,7 +104,7 @@ public:
     /// In the bytes' order; only those of the class with that key when one is given.
     std::vector<std::string> listChildNames(std::string_view typeKey = {}) const;
     /// Walks down from this node by names between separators; ".." steps up, "." stays.
-    ZelBaseNode* resolveRelativePath(std::string_view path);
+    ZelBaseNode* resolveRelativePath(std::string_view path) const;
 
     template <class Node>
     Node* getChild(std::string_view name) const

@@ -115,8 +115,8 @@ ZelBaseNode* resolveLinkDataset(const ZelBaseNode& node, const std::string& name
     if (path.empty())
         return nullptr;
     expandPathMacros(node, path);
-    return path.find_first_of("/\\") == path.npos ? node.getChild(path)
-                                                  : node.file()->root()->resolveRelativePath(path);
+    const bool isName = path.find_first_of("/\\") == path.npos;
+    return (isName ? node : *node.file()->root()).resolveRelativePath(path);
 }
 
 void setColorSpecLink(ZelBaseNode& node, const ZelBaseNode* target)

@@ -25,7 +25,7 @@ bool readLinkDataset(const ZelBaseNode& node, const std::string& name, std::stri
 bool writeLinkDataset(ZelBaseNode& node, const std::string& name, const std::string& path);
 
 /// The node to which the link leads, or `defaultPath` when there is no link; null when that leads nowhere. A
-/// path without separators names a child of `node`, any other begins at the root.
+/// path without separators names a child of `node`, or "." itself; any other begins at the root.
 ZelBaseNode* resolveLinkDataset(const ZelBaseNode& node, const std::string& name,
                                 std::string_view defaultPath = {});
 

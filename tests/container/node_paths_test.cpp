@@ -92,14 +92,16 @@ TEST(NodePaths, LinksNameAChildOrBeginAtTheRoot)
         .link("path", "a/b")
         .link("macro", "$(COLORSPECS)/sRGB")
         .link("dead", "/a/c")
+        .link("self", ".")
         .set("untagged", "y")
         .group("y/a/b");
     const auto image = builder.image();
     const ZelFile file(image.data(), image.size(), false);
     const ZelBaseNode& x = *file.root()->getChild("x");
     const std::pair<const char*, const char*> cases[] = {
-        {"child", "/x/y"}, {"path", "/a/b"},      {"macro", "/org.zelmd.ColorSpecs/sRGB"},
-        {"dead", nullptr}, {"untagged", nullptr}, {"missing", nullptr}};
+        {"child", "/x/y"},   {"path", "/a/b"},  {"macro", "/org.zelmd.ColorSpecs/sRGB"},
+        {"self", "/x"},      {"dead", nullptr}, {"untagged", nullptr},
+        {"missing", nullptr}};
     for (const auto& [name, target] : cases)
         EXPECT_EQ(resolveLinkDataset(x, name), target ? file.root()->resolveRelativePath(target) : nullptr)
             << name;
