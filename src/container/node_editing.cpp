@@ -143,7 +143,8 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
     const QuietHdf5 quiet;
     ++settings_->numWrites;
     const auto move = [&] { return moveLink(group_, oldName, target->group_, newName); };
-    if (wouldBeLost || !areLinked || target->depth() >= kMaxTreeDepth ||
+    // HDF5 refuses to link into another file, but for soft links.
+    if (target->file_ != file_ || wouldBeLost || !areLinked || target->depth() >= kMaxTreeDepth ||
         !replaceLink(target->group_, newName, isTaken, move)) {
         ZEL_LOG(base::zelLogger, Error, "Moving failed!");
         return nullptr;

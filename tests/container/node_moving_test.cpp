@@ -139,6 +139,19 @@ TEST_P(NodeMoving, NothingMovesIntoItselfOrOntoWhatHoldsIt)
     EXPECT_NE(reopen().resolveRelativePath("a/b/c"), nullptr);
 }
 
+TEST_P(NodeMoving, NothingMovesIntoAnotherFile)
+{
+    ZelFileBuilder builder;
+    builder.group("a/b");
+    builder.softLink("soft", "/a");
+    ZelRegularNode& root = open(builder);
+    ZelFile other(builder.save(folder_ / "other.zel"), false, GetParam());
+    for (const std::string& name : root.listChildNames())
+        EXPECT_EQ(root.moveChild(name, other.root(), "new", true, false), nullptr) << name;
+    EXPECT_EQ(other.root()->getChild("new"), nullptr);
+    EXPECT_EQ(root.listChildNames(), other.root()->listChildNames());
+}
+
 TEST_P(NodeMoving, MovingToAPathTakesTheContainersAlong)
 {
     ZelFileBuilder builder;
