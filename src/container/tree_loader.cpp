@@ -21,6 +21,10 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
     bool hasSharedChildren = false;
     auto members = node.listMembers(true);
     for (const auto& [name, group, creationOrder] : members) {
+        // A group that was listed under its first name may have taken this one. What lies behind it is left
+        // to other links.
+        if (node.children_.contains(name) && !linkedNodes_.contains(group.id))
+            continue;
         const auto [found, isNew] = linkedNodes_.try_emplace(group.id);
         LinkedNode& child = found->second;
         if (group.numLinks > 1 || !isNew)

@@ -151,13 +151,15 @@ TEST(SharedGroups, NeverCostAGroupWhoseNameTheyTake)
     ZelFileBuilder builder;
     builder.group("a/x").set("Data", 1.0f);
     builder.group("b").hardLink("other", builder.group("a/x"));
-    builder.group("b/x").set("Own", 1.0f);
+    builder.group("b/x").set("Own", 1.0f).group("inner");
+    builder.group("c").hardLink("inner", builder.group("b/x/inner"));
     const test::TemporaryFolder folder;
     const auto path = builder.save(folder / "file.zel");
     {
         ZelFile file(path, false, false);
         ZelBaseNode* b = file.root()->getChild("b");
         ASSERT_TRUE(b->getChild("x")->hasDataset("Data"));
+        EXPECT_EQ(file.root()->resolveRelativePath("c/inner")->getPath(), "/c/inner");
         EXPECT_FALSE(b->removeChild("x"));
         EXPECT_FALSE(b->removeChild("other"));
         EXPECT_EQ(b->createChild("x", kRegular, true), nullptr);
