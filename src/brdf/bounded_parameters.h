@@ -27,13 +27,14 @@ enum class BoundMapping { Limit = 0, Reflect = 2, Smooth = 3, Quadratic = 4, Per
 /// throws std::runtime_error "Not implemented!" otherwise.
 float transformBoundedParameter(float x, float lower, float upper, BoundMapping mapping);
 
-/// 0 inside the bounds. Outside it rises steeply, up to a distance of twice the range.
+/// 0 inside the bounds. Outside it rises steeply, up to a distance of twice the range; so an empty range
+/// costs nothing.
 inline float outOfBoundsPenalty(float x, const Bounds& bounds)
 {
     const float distance = std::max(bounds.lower - x, x - bounds.upper);
     if (!(distance > 0.0f))
         return 0.0f;
-    return std::expm1(std::min(distance, std::min(2.0f * bounds.width(), 3.0f))) * 10000.0f;
+    return std::expm1(std::min(distance, std::clamp(2.0f * bounds.width(), 0.0f, 3.0f))) * 10000.0f;
 }
 
 // Roughness. Fits pick one of three ranges by number.

@@ -5,7 +5,7 @@
 #include <stdexcept>
 
 #include "brdf/fresnel.h"
-#include "brdf/smith_masking.h"
+#include "brdf/ggx_lobe.h"
 
 namespace zel::brdf {
 
@@ -44,25 +44,14 @@ public:
     float evaluate(const Vector3& normal, float ior, float alpha, const Vector3& light,
                    const Vector3& view) const override
     {
-        const float cosLight = dotVector3(normal, light);
-        const float cosView = dotVector3(normal, view);
-        if (isIndexMatched(ior) || alpha == 0.0f || !(cosLight > 0.0f) || !(cosView > 0.0f))
+        const DirectionPair pair = makeDirectionPair(normal, 0.0f, light, view, false);
+        if (isIndexMatched(ior) || !(pair.cosLight > 0.0f) || !(pair.cosView > 0.0f) ||
+            !(pair.cosViewHalf > 0.0f))
             return 0.0f;
-        const Vector3 half = normalizeVector3(light + view);
-        const float cosViewHalf = dotVector3(view, half);
-        if (!(cosViewHalf > 0.0f))
-            return 0.0f;
-
         const float amplitude = (1.0f - ior) / (1.0f + ior);
         const float f0 = amplitude * amplitude;
-        const float fresnel = std::clamp(f0 + (1.0f - f0) * schlickWeight(cosViewHalf), 0.0f, 1.0f);
-
-        const float a2 = alpha * alpha;
-        const float cosHalf = dotVector3(normal, half);
-        const float cosHalf2 = cosHalf * cosHalf;
-        const float spread = cosHalf2 < 1.0f ? a2 / (cosHalf2 * a2 + 1.0f - cosHalf2) : 1.0f;
-        const float masking = GeometrySmithGGXHeightCorrelated::eval(cosView, cosLight, a2, a2);
-        return 0.25f * kInversePi * fresnel * spread * spread * masking / (a2 * cosView);
+        const float fresnel = std::clamp(f0 + (1.0f - f0) * schlickWeight(pair.cosViewHalf), 0.0f, 1.0f);
+        return fresnel * IsotropicGgxLobe<GeometrySmithGGXHeightCorrelated>::evaluate(pair, &alpha);
     }
 };
 

@@ -33,8 +33,7 @@ struct IsotropicGgxLobe
         const float a2 = alpha[0] * alpha[0];
         if (a2 <= 1e-18f)
             return 0.0f;
-        const float cos2 = std::min(pair.cosHalf * pair.cosHalf, 1.0f);
-        const float t = cos2 * a2 + (1.0f - cos2);
+        const float t = pair.cosHalf * pair.cosHalf * a2 + squaredHalfSine(pair);
         return pair.cosLight * a2 / (kPi * t * t * inverseGeometryTerm(pair, alpha));
     }
 };

@@ -39,17 +39,8 @@ struct GeometrySmithGGXHeightCorrelated
 
     static float inverseGeometryTerm(float cosView, float cosLight, float spreadView, float spreadLight)
     {
-        // G is 1 as soon as one direction is the normal: stored roughnesses were fitted against this.
-        if (cosView >= 1.0f || cosLight >= 1.0f)
-            return 4.0f * cosView * cosLight;
         return 2.0f * (cosLight * std::sqrt(cosView * cosView + spreadView) +
                        cosView * std::sqrt(cosLight * cosLight + spreadLight));
-    }
-    static float eval(float cosView, float cosLight, float a2View, float a2Light)
-    {
-        return 4.0f * cosView * cosLight /
-               inverseGeometryTerm(cosView, cosLight, smithSpread(cosView, a2View),
-                                   smithSpread(cosLight, a2Light));
     }
 };
 

@@ -9,6 +9,7 @@
 #include "nodes/resource_nodes.h"
 #include "nodes/resource_operators.h"
 #include "nodes/stored_words.h"
+#include "nodes/texture_reading.h"
 
 namespace zel::nodes {
 namespace {
@@ -96,12 +97,17 @@ base::AnisotropyVariant getAnisotropyVariant(const container::ZelSpecularModelNo
 {
     if (getModelType(model) != SpecularModelType::Ward)
         return {};
-    const auto* lobes =
-        findParameterResource<ZelResourceLookupOperatorNode>(model, RepresentationParameter::SpecularLobes);
-    const ZelResourceNode* first = lobes ? container::resolveResourceLocation(*lobes, size_t{0}) : nullptr;
+    const auto* lobes = findParameterResource(model, RepresentationParameter::SpecularLobes);
+    const auto* lookup = dynamic_cast<const ZelResourceLookupOperatorNode*>(lobes);
+    if (lobes && !lookup)
+        lookup = container::findDescendant<ZelResourceLookupOperatorNode>(*lobes);
+    const ZelResourceNode* first = lookup ? container::resolveResourceLocation(*lookup, size_t{0}) : nullptr;
+    if (!first)
+        return {};
     // A covariance has three values. A lobe along the axes has two at the most.
-    return first && getDataDimExtent(*first, 2) == 3 ? base::AnisotropyVariant::Covariance
-                                                     : base::AnisotropyVariant();
+    const auto texels = getTextureExtents(*first, 0, true);
+    const uint64_t numChannels = texels ? texels->channels : getValues(*first).size();
+    return numChannels == 3 ? base::AnisotropyVariant::Covariance : base::AnisotropyVariant();
 }
 
 int32_t readNumLobes(const ZelRepresentationNode& representation)

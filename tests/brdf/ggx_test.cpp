@@ -41,6 +41,24 @@ TEST(GgxModel, ReflectsWhatTheFormulaSays)
     }
 }
 
+TEST(GgxModel, NarrowLobesKeepTheirShape)
+{
+    // D / (4 cos view) for a half vector at this angle; facets this smooth hide nothing of each other.
+    const float alpha[] = {0.003f, 0.003f};
+    const double a2 = 0.003 * 0.003;
+    for (const auto& [name, options] : lobeForms())
+        for (double view : {0.0, 40.0})
+            for (double half : {0.02, 0.1, 0.2}) {
+                const double sine = std::sin(half * std::numbers::pi / 180.0);
+                const double t = a2 + (1.0 - a2) * sine * sine;
+                const double d = a2 / (std::numbers::pi * t * t);
+                const float value = evaluate(*makeGgxModel(options), direction(view + 2.0 * half),
+                                             direction(view, 180.0), 0, 1, alpha);
+                EXPECT_NEAR(value / (d / (4.0 * std::cos(view * std::numbers::pi / 180.0))), 1.0, 2e-3)
+                    << name << ", view at " << view << ", half vector at " << half;
+            }
+}
+
 TEST(GgxModel, LightAndViewMayChangePlaces)
 {
     const float alpha[] = {0.2f, 0.5f};
@@ -135,7 +153,7 @@ TEST(GgxModel, EnergyPreservingModelsReflectAllLightThatMirrorsReceive)
                                      .fresnel = FresnelForm::SchlickColored,
                                      .compensation = EnergyCompensationVariant::KullaConty2017});
     for (float alpha : {0.1f, 0.3f, 0.6f, 1.0f})
-        for (double theta : {1.0, 30.0, 60.0, 75.0}) {
+        for (double theta : {0.0, 1.0, 30.0, 60.0, 75.0}) {
             const double reflected = integrateHemisphere(200, [&](const Vector3& light) {
                 return evaluate(*model, light, direction(theta), 0, 1, &alpha);
             });

@@ -126,6 +126,8 @@ TEST(ModelParameters, PriorsAndPenaltiesKeepFitsPlausible)
     };
     EXPECT_EQ(penalty(2.0f, 0.0f), 0.0f);
     EXPECT_NEAR(penalty(2.0f, 0.1f), (std::exp(1.0f) - 1.0f) * 10000.0f, 0.1f);
+    // No roughness is left.
+    EXPECT_EQ(penalty(2.0f, 0.7f), 0.0f);
 }
 
 TEST(ModelParameters, F0StaysBelowTheLimitOfTheFit)

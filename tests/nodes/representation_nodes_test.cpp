@@ -89,6 +89,10 @@ TEST(RepresentationNodes, LobesTellTheirNumberAndAnisotropy)
     const auto textures = builder.group("@Resources", "ResourceCollection");
     textures.group("two", "Data").set("Data", std::vector<float>(2), {1, 1, 2});
     textures.group("three", "Data").set("Data", std::vector<float>(3), {1, 1, 3});
+    textures.group("uniform", "Uniform").set("Data", std::vector<float>(3), {3});
+    textures.group("columns last", "Data")
+        .set("Data", std::vector<float>(6), {1, 2, 3})
+        .list("Layout", {"V", "Channel", "U"});
     const struct
     {
         const char* typeKey;
@@ -100,7 +104,9 @@ TEST(RepresentationNodes, LobesTellTheirNumberAndAnisotropy)
     } cases[] = {
         {"WardSpecularModel", "SVBRDF", {"two", "three"}, false, 4, false},
         {"WardSpecularModel", "SVBRDF", {"three"}, false, 4, true},
-        {"WardSpecularModel", "SVBRDF", {"three"}, true, 4, false},
+        {"WardSpecularModel", "SVBRDF", {"three"}, true, 4, true},
+        {"WardSpecularModel", "SVBRDF", {"uniform"}, false, 4, true},
+        {"WardSpecularModel", "SVBRDF", {"columns last"}, false, 4, false},
         {"GGXSpecularModel", "SVBRDF", {"three"}, false, 4, false},
         {"CookTorranceSpecularModel", "CPA2", {"two", "two", "three"}, false, 3, false},
         {"CookTorranceSpecularModel", "CarPaint", {"two", "three"}, true, 2, false},
