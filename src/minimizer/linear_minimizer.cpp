@@ -1,0 +1,264 @@
+#include "minimizer/linear_minimizer.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <optional>
+#include <stdexcept>
+#include <vector>
+
+#include <Eigen/LU>
+#include <Eigen/QR>
+#include <Eigen/SVD>
+
+#include "minimizer/normal_equations.h"
+
+namespace zel::minimizer {
+namespace {
+
+using Matrix = Eigen::MatrixXf;
+using Vector = Eigen::VectorXf;
+
+constexpr int kMaxClosedForm = 4;
+
+/// After a matrix that isn't finite, a singular value decomposition holds whatever was in memory before.
+template <typename A, typename B>
+void checkFinite(const A& a, const B& b)
+{
+    if (!a.allFinite() || !b.allFinite())
+        throw std::runtime_error("the equations of a least-squares problem must be finite");
+}
+
+template <int N>
+bool solveRegular(const double* matrix, const double* rightHandSide, double* x)
+{
+    using Square = Eigen::Matrix<double, N, N>;
+    using Column = Eigen::Matrix<double, N, 1>;
+    Square inverse;
+    bool isInvertible = false;
+    Eigen::Map<const Square>(matrix).computeInverseWithCheck(inverse, isInvertible, 1e-5);
+    if (isInvertible)
+        Column::Map(x) = inverse * Column::Map(rightHandSide);
+    return isInvertible;
+}
+
+/// The symmetric system AᵀA x = Aᵀb. False, and nothing written, where it has no closed form.
+bool solveNormalEquations(int numUnknowns, const double* matrix, const double* rightHandSide, double* x)
+{
+    switch (numUnknowns) {
+    case 1:
+        x[0] = solveOneUnknown(matrix[0], rightHandSide[0]);
+        return true;
+    case 2: {
+        const auto solution =
+            solveTwoUnknowns(matrix[0], matrix[1], matrix[3], rightHandSide[0], rightHandSide[1]);
+        x[0] = solution.x;
+        x[1] = solution.y;
+        return true;
+    }
+    case 3:
+        return solveRegular<3>(matrix, rightHandSide, x);
+    case 4:
+        return solveRegular<4>(matrix, rightHandSide, x);
+    default:
+        return false;
+    }
+}
+
+/// The shortest least-squares solution.
+float solveBySingularValues(const Matrix& a, const Vector& b, Vector& x)
+{
+    checkFinite(a, b);
+    x.setZero(a.cols());
+    if (a.size() == 0)
+        return -1.0f;
+    const Eigen::JacobiSVD<Matrix> decomposition(a, Eigen::ComputeThinU | Eigen::ComputeThinV);
+    x = decomposition.solve(b);
+    const auto& values = decomposition.singularValues();
+    return values[0] / values[values.size() - 1];
+}
+
+class UnconstrainedLinearL2MinimizerFewParameters final : public LinearMinimizer
+{
+public:
+    explicit UnconstrainedLinearL2MinimizerFewParameters(int numUnknowns) : n_(numUnknowns) {}
+
+    void reset() override
+    {
+        matrix_ = {};
+        rightHandSide_ = {};
+    }
+    void addEquation(const float* coefficients, float rightHandSide) override
+    {
+        for (int i = 0; i < n_; ++i) {
+            const double a = coefficients[i];
+            for (int j = 0; j < n_; ++j)
+                matrix_[i * n_ + j] += a * coefficients[j];
+            rightHandSide_[i] += a * rightHandSide;
+        }
+    }
+    float solve(float* x) override
+    {
+        const Eigen::Map<const Eigen::MatrixXd> matrix(matrix_.data(), n_, n_);
+        const Eigen::Map<const Eigen::VectorXd> rightHandSide(rightHandSide_.data(), n_);
+        checkFinite(matrix, rightHandSide);
+        std::array<double, kMaxClosedForm> solution;
+        if (solveNormalEquations(n_, matrix_.data(), rightHandSide_.data(), solution.data())) {
+            std::copy_n(solution.begin(), n_, x);
+            return -1.0f;
+        }
+        Vector shortest;
+        const float condition =
+            solveBySingularValues(matrix.cast<float>(), rightHandSide.cast<float>(), shortest);
+        std::copy_n(shortest.data(), n_, x);
+        return condition;
+    }
+
+private:
+    int n_;
+    // Sums over many equations, whose condition is the square of theirs: single precision would be too
+    // little.
+    std::array<double, kMaxClosedForm * kMaxClosedForm> matrix_{};
+    std::array<double, kMaxClosedForm> rightHandSide_{};
+};
+
+class UnconstrainedLinearL2Minimizer : public LinearMinimizer
+{
+public:
+    UnconstrainedLinearL2Minimizer(int64_t numEquations, int numUnknowns)
+        : a_(Matrix::Zero(numEquations, numUnknowns)), b_(Vector::Zero(numEquations))
+    {
+    }
+
+    /// Equations that never come stay "0 = 0".
+    void reset() final
+    {
+        a_.setZero();
+        b_.setZero();
+        count_ = 0;
+    }
+    void addEquation(const float* coefficients, float rightHandSide) final
+    {
+        if (count_ == a_.rows())
+            throw std::runtime_error("got more equations than specified");
+        a_.row(count_) = Eigen::Map<const Eigen::RowVectorXf>(coefficients, a_.cols());
+        b_[count_++] = rightHandSide;
+    }
+    float solve(float* x) override
+    {
+        Vector solution;
+        const float condition = solveBySingularValues(a_, b_, solution);
+        std::copy_n(solution.data(), solution.size(), x);
+        return condition;
+    }
+
+protected:
+    Matrix a_;
+    Vector b_;
+
+private:
+    Eigen::Index count_ = 0;
+};
+
+/// The active-set method of Lawson and Hanson: one unknown after the other is freed from 0, and goes back
+/// when it would become negative. Nothing when that doesn't come to an end.
+std::optional<Vector> solveNnlsActiveSet(const Matrix& a, const Vector& b)
+{
+    constexpr int kMaxIterations = 30;
+    constexpr float kSmallestGradient = 1e-10f;
+
+    Vector x = Vector::Zero(a.cols());
+    std::vector<Eigen::Index> free;
+    std::vector<Eigen::Index> held(a.cols());
+    std::iota(held.begin(), held.end(), 0);
+    int iteration = 0;
+    while (!held.empty()) {
+        const Vector gradient = a.transpose() * (b - a * x);
+        const auto steepest = std::max_element(held.begin(), held.end(),
+                                               [&](auto i, auto j) { return gradient[i] < gradient[j]; });
+        if (gradient[*steepest] < kSmallestGradient)
+            break;
+        free.push_back(*steepest);
+        held.erase(steepest);
+
+        while (true) {
+            if (iteration++ == kMaxIterations)
+                return std::nullopt;
+            const Vector y = a(Eigen::all, free).colPivHouseholderQr().solve(b);
+            // Go towards y, until the first unknown reaches 0.
+            float step = 1.0f;
+            size_t blocking = free.size();
+            for (size_t i = 0; i < free.size(); ++i)
+                if (const float t = x[free[i]] / (x[free[i]] - y[i]); y[i] < 0.0f && t < step) {
+                    step = t;
+                    blocking = i;
+                }
+            for (size_t i = 0; i < free.size(); ++i)
+                x[free[i]] += step * (y[i] - x[free[i]]);
+            if (blocking == free.size())
+                break;
+            x[free[blocking]] = 0.0f;
+            held.push_back(free[blocking]);
+            free.erase(free.begin() + blocking);
+        }
+    }
+    return x;
+}
+
+class NonNegativeLeastSquaresMinimizer final : public UnconstrainedLinearL2Minimizer
+{
+public:
+    NonNegativeLeastSquaresMinimizer(int64_t numEquations, int numUnknowns, bool robust)
+        : UnconstrainedLinearL2Minimizer(numEquations, numUnknowns), robust_(robust)
+    {
+    }
+
+    float solve(float* x) override
+    {
+        constexpr float kNegligible = -1e-5f;
+
+        Vector solution;
+        const float condition = solveUnconstrained(solution);
+        const bool isAcceptable = (solution.array() >= kNegligible).all();
+        solution = solution.cwiseMax(0.0f);
+        if (!isAcceptable)
+            if (const auto other = solveNnlsActiveSet(a_, b_);
+                other && (a_ * *other - b_).squaredNorm() < (a_ * solution - b_).squaredNorm())
+                solution = *other;
+        std::copy_n(solution.data(), solution.size(), x);
+        return condition;
+    }
+
+private:
+    float solveUnconstrained(Vector& x) const
+    {
+        checkFinite(a_, b_);
+        if (!robust_ && a_.cols() <= kMaxClosedForm) {
+            const Eigen::MatrixXd a = a_.cast<double>();
+            const Eigen::MatrixXd matrix = a.transpose() * a;
+            const Eigen::VectorXd rightHandSide = a.transpose() * b_.cast<double>();
+            Eigen::VectorXd solution(a.cols());
+            if (solveNormalEquations(a.cols(), matrix.data(), rightHandSide.data(), solution.data())) {
+                x = solution.cast<float>();
+                return -1.0f;
+            }
+        }
+        return solveBySingularValues(a_, b_, x);
+    }
+
+    bool robust_;
+};
+
+} // namespace
+
+std::unique_ptr<LinearMinimizer> createLinearMinimizer(int64_t numEquations, int numUnknowns,
+                                                       bool nonNegative, bool robust)
+{
+    if (nonNegative)
+        return std::make_unique<NonNegativeLeastSquaresMinimizer>(numEquations, numUnknowns, robust);
+    if (!robust && numUnknowns >= 1 && numUnknowns <= kMaxClosedForm)
+        return std::make_unique<UnconstrainedLinearL2MinimizerFewParameters>(numUnknowns);
+    return std::make_unique<UnconstrainedLinearL2Minimizer>(numEquations, numUnknowns);
+}
+
+} // namespace zel::minimizer

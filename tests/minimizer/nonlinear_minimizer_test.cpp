@@ -1,0 +1,61 @@
+#include <array>
+#include <cmath>
+
+#include <gtest/gtest.h>
+
+#include "minimizer/nonlinear_minimizer.h"
+
+namespace zel::minimizer {
+namespace {
+
+/// The valley of Rosenbrock, with its floor at (1, 1) and a cost of 0 there.
+struct Valley final : NonlinearCostFunction
+{
+    void setParameters(const float* x) override { x_ = x; }
+    int64_t getNumResiduals() const override { return 1; }
+    void evaluateResiduals(float* out, int blockSize) override
+    {
+        ++numEvaluations;
+        out[0] = 10.0f * (x_[1] - x_[0] * x_[0]);
+        if (blockSize == 2)
+            out[1] = 1.0f - x_[0];
+    }
+
+    int numEvaluations = 0;
+
+private:
+    const float* x_ = nullptr;
+};
+
+TEST(NonlinearMinimizer, FindsTheFloorOfACurvedValley)
+{
+    Valley cost;
+    const auto minimizer = createNonlinearMinimizer(cost, 2, 2);
+    std::array<float, 2> x = {-1.2f, 1.0f};
+    // By hand: the residuals are -4.4 and 2.2.
+    EXPECT_NEAR(minimizer->evaluateCost(x.data()), std::sqrt(24.2f), 1e-4f);
+    EXPECT_NEAR(minimizer->evaluateNormalizedCost(x.data()), std::sqrt(12.1f), 1e-4f);
+
+    cost.numEvaluations = 0;
+    EXPECT_EQ(minimizer->minimize(x.data(), 1e-12f, 200), cost.numEvaluations);
+    EXPECT_NEAR(x[0], 1.0f, 1e-3f);
+    EXPECT_NEAR(x[1], 1.0f, 2e-3f);
+}
+
+TEST(NonlinearMinimizer, StopsAtItsLimitAndStartsNowhereWithoutEnoughResiduals)
+{
+    Valley cost;
+    std::array<float, 2> x = {-1.2f, 1.0f};
+    // One evaluation to start, three for the derivatives, and at least one for a step.
+    EXPECT_LE(createNonlinearMinimizer(cost, 2, 2)->minimize(x.data(), 1e-12f, 1), 8);
+
+    x = {-1.2f, 1.0f};
+    cost.numEvaluations = 0;
+    EXPECT_EQ(createNonlinearMinimizer(cost, 2, 1)->minimize(x.data(), 1e-12f, 200), 0);
+    EXPECT_EQ(createNonlinearMinimizer(cost, 2, 2)->minimize(x.data(), 1e-12f, 0), 0);
+    EXPECT_EQ(cost.numEvaluations, 0);
+    EXPECT_EQ(x[0], -1.2f);
+}
+
+} // namespace
+} // namespace zel::minimizer
