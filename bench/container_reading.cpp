@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "container/group_values.h"
+#include "container/hdf5_file.h"
 #include "support/zel_file_builder.h"
 
 // Reading a dataset through GroupValues beside a bare H5Dread into the same memory. Both open and close the
@@ -39,7 +40,7 @@ struct File
             .set("half", makeTexture<half>(kTextureSize), {1024, 1024, 4});
         for (int i = 0; i < 1000; ++i)
             built.set(std::to_string(i), 1.5f);
-        opened = Hdf5Handle(H5Fopen(built.save(folder / "bench.zel").c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
+        opened = openHdf5File(built.save(folder / "bench.zel"), true);
         values = GroupValues(Hdf5Handle(H5Gopen2(opened, "/", H5P_DEFAULT)), settings);
     }
 

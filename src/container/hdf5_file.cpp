@@ -1,10 +1,9 @@
 #include "container/hdf5_file.h"
 
-#include <atomic>
-#include <cstdlib>
-#include <cstring>
 #include <stdexcept>
 #include <string>
+
+#include "container/reading_driver.h"
 
 namespace zel::container {
 namespace {
@@ -59,37 +58,6 @@ Hdf5Handle requireOpened(hid_t id)
     return file;
 }
 
-// HDF5 would copy an image into the access list, from there into further lists and at last into the file. The
-// lists get the caller's own memory instead, since they don't outlive the call.
-
-bool isForFile(H5FD_file_image_op_t operation)
-{
-    return operation == H5FD_FILE_IMAGE_OP_FILE_OPEN || operation == H5FD_FILE_IMAGE_OP_FILE_RESIZE ||
-           operation == H5FD_FILE_IMAGE_OP_FILE_CLOSE;
-}
-
-void* allocateImage(size_t size, H5FD_file_image_op_t operation, void* callersImage)
-{
-    return isForFile(operation) ? std::malloc(size) : callersImage;
-}
-
-void* copyImage(void* to, const void* from, size_t size, H5FD_file_image_op_t operation, void*)
-{
-    return isForFile(operation) ? std::memcpy(to, from, size) : to;
-}
-
-void* resizeImage(void* image, size_t size, H5FD_file_image_op_t, void*)
-{
-    return std::realloc(image, size);
-}
-
-herr_t freeImage(void* image, H5FD_file_image_op_t operation, void*)
-{
-    if (isForFile(operation))
-        std::free(image);
-    return 0;
-}
-
 } // namespace
 
 Hdf5Handle createHdf5File(const std::filesystem::path& path)
@@ -103,27 +71,17 @@ Hdf5Handle openHdf5File(const std::filesystem::path& path, bool readOnly)
 {
     const QuietHdf5 quiet;
     const Hdf5Handle access = makeFileAccess();
+    if (readOnly)
+        checkHdf5Status("Set HDF5 file driver", useReadingDriver(access));
     return requireOpened(H5Fopen(path.string().c_str(), readOnly ? H5F_ACC_RDONLY : H5F_ACC_RDWR, access));
 }
 
 Hdf5Handle openHdf5Image(const void* image, size_t size)
 {
-    constexpr size_t increment = 1 << 20;
-    void* const callersImage = const_cast<void*>(image); // only read, as isForFile tells
-    H5FD_file_image_callbacks_t memory = {
-        allocateImage,           copyImage,   resizeImage, freeImage, [](void* data) { return data; },
-        [](void*) { return 0; }, callersImage};
-
     const QuietHdf5 quiet;
     const Hdf5Handle access = makeFileAccess();
-    checkHdf5Status("Set HDF5 to use CORE driver", H5Pset_fapl_core(access, increment, false));
-    checkHdf5Status("Set HDF5 memory buffer", H5Pset_file_image_callbacks(access, &memory));
-    checkHdf5Status("Set HDF5 memory buffer", H5Pset_file_image(access, callersImage, size));
-
-    // HDF5 tells open images apart by their names, and refuses one whose name exists on disk.
-    static std::atomic<uint64_t> number{0};
-    const std::string name = "/dev/null/file_image_" + std::to_string(++number);
-    return requireOpened(H5Fopen(name.c_str(), H5F_ACC_RDONLY, access));
+    checkHdf5Status("Set HDF5 memory buffer", useReadingDriver(access, image, size));
+    return requireOpened(H5Fopen("image in memory", H5F_ACC_RDONLY, access));
 }
 
 } // namespace zel::container

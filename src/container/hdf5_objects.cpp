@@ -89,6 +89,9 @@ Hdf5Handle openObject(hid_t location, const ObjectInfo& object)
 std::vector<Link> listLinks(hid_t group)
 {
     std::vector<Link> links;
+    // HDF5 1.10 frees memory that it never had when it lists a link that can't be decoded. Looking for a name
+    // that no link has decodes them all.
+    requireHdf5(H5Lexists(group, "\x7f", H5P_DEFAULT) == 0 ? 0 : -1);
     // An exception may not cross HDF5, which would keep its lock.
     const auto add = [](hid_t, const char* name, const H5L_info_t* info, void* links) noexcept -> herr_t {
         try {

@@ -7,13 +7,20 @@
 #include <string_view>
 #include <vector>
 
+#include "container/reading_driver.h"
 #include "container/stored_text.h"
 
 namespace zel::container {
 namespace {
 
 constexpr char kReferenceTag[] = "reference to a text";
-constexpr size_t kReferenceSize = 16;
+
+struct TextReference
+{
+    uint64_t heap;
+    uint32_t length;
+    uint32_t index;
+};
 
 /// Texts of variable length, whose characters a damaged file may declare to be gigabytes large.
 bool isTextOfBytes(hid_t type)
@@ -21,12 +28,36 @@ bool isTextOfBytes(hid_t type)
     return H5Tis_variable_str(type) > 0 && H5Tget_size(Hdf5Handle(H5Tget_super(type))) == 1;
 }
 
-/// HDF5 hands the references over as they are stored.
-herr_t keepReference(hid_t source, hid_t destination, H5T_cdata_t* data, size_t, size_t, size_t, void*, void*,
-                     hid_t)
+template <class T>
+T load(const char* from, size_t size = sizeof(T))
 {
-    if (data->command == H5T_CONV_CONV)
-        return H5Tget_size(source) == kReferenceSize ? 0 : -1;
+    T value{};
+    std::memcpy(&value, from, size);
+    return value;
+}
+
+/// HDF5 hands the references over as they are stored: length, heap and index, one behind the other. Files
+/// choose how many bytes their addresses have.
+void unpackReferences(char* references, size_t count, size_t storedSize)
+{
+    for (size_t i = count; i-- > 0;) { // they grow in place
+        const char* stored = references + i * storedSize;
+        const TextReference reference = {load<uint64_t>(stored + 4, storedSize - 8), load<uint32_t>(stored),
+                                         load<uint32_t>(stored + storedSize - 4)};
+        std::memcpy(references + i * sizeof reference, &reference, sizeof reference);
+    }
+}
+
+herr_t convertReferences(hid_t source, hid_t destination, H5T_cdata_t* data, size_t count, size_t, size_t,
+                         void* references, void*, hid_t)
+{
+    if (data->command == H5T_CONV_CONV) {
+        const size_t storedSize = H5Tget_size(source);
+        if (storedSize < 8 || storedSize > sizeof(TextReference))
+            return -1;
+        unpackReferences(static_cast<char*>(references), count, storedSize);
+        return 0;
+    }
     if (data->command == H5T_CONV_FREE)
         return 0;
     data->need_bkg = H5T_BKG_NO;
@@ -36,65 +67,55 @@ herr_t keepReference(hid_t source, hid_t destination, H5T_cdata_t* data, size_t,
     return isOurs && isTextOfBytes(source) ? 0 : -1;
 }
 
-template <class T>
-T load(const char* from)
-{
-    T value;
-    std::memcpy(&value, from, sizeof value);
-    return value;
-}
-
-struct TextReference
-{
-    uint32_t length;
-    uint64_t heap;
-    uint32_t index;
-};
-
 /// The references of an attribute or a dataset; none when they can't be read.
 std::vector<TextReference> readReferences(hid_t object, uint64_t count, const FileSettings& settings)
 {
-    std::vector<char> stored(count * kReferenceSize);
-    const herr_t status =
-        H5Iget_type(object) == H5I_ATTR
-            ? H5Aread(object, settings.textReference, stored.data())
-            : H5Dread(object, settings.textReference, H5S_ALL, H5S_ALL, settings.textTransfer, stored.data());
-    std::vector<TextReference> references(status < 0 ? 0 : count);
-    const char* from = stored.data();
-    for (TextReference& reference : references) {
-        reference = {load<uint32_t>(from), load<uint64_t>(from + 4), load<uint32_t>(from + 12)};
-        from += kReferenceSize;
-    }
+    std::vector<TextReference> references(count);
+    const herr_t status = H5Iget_type(object) == H5I_ATTR
+                              ? H5Aread(object, settings.textReference, references.data())
+                              : H5Dread(object, settings.textReference, H5S_ALL, H5S_ALL,
+                                        settings.textTransfer, references.data());
+    if (status < 0)
+        references.clear();
     return references;
 }
 
-/// The bytes of a file as they lie on disk or in memory.
-class FileBytes
+/// The heaps of a file as they lie on disk or in memory.
+class StoredHeaps
 {
 public:
-    FileBytes(hid_t object, const FileSettings& settings)
-        : file_(H5Iget_file_id(object)), inMemory_(settings.path.empty())
+    StoredHeaps(hid_t object, const FileSettings& settings)
+        : file_(H5Iget_file_id(object)), readOnly_(settings.readOnly)
     {
-        H5Fget_filesize(file_, &size_);
-        H5Fget_vfd_handle(file_, H5P_DEFAULT, &driver_);
+        const Hdf5Handle creation(H5Fget_create_plist(file_));
+        size_t addressSize = 0;
+        H5Pget_userblock(creation, &origin_);
+        H5Pget_sizes(creation, &addressSize, &numberSize_);
+        H5Fget_filesize(file_, &fileSize_);
     }
-    uint64_t size() const { return size_; }
-    bool read(uint64_t address, void* to, uint64_t size) const
+    uint64_t fileSize() const { return fileSize_; }
+    bool read(uint64_t address, char* to, uint64_t size) const
     {
-        if (!driver_ || address > size_ || size > size_ - address)
-            return false;
-        if (!inMemory_)
-            return pread(*static_cast<int*>(driver_), to, size, static_cast<off_t>(address)) ==
+        address += origin_;
+        if (readOnly_)
+            return findFileBytes(file_)->read(address, to, size);
+        void* file = nullptr;
+        return H5Fget_vfd_handle(file_, H5P_DEFAULT, &file) >= 0 &&
+               pread(*static_cast<int*>(file), to, size, static_cast<off_t>(address)) ==
                    static_cast<ssize_t>(size);
-        std::memcpy(to, *static_cast<char**>(driver_) + address, size);
-        return true;
+    }
+    /// The size of a heap or of a text, at byte 8 of its header. Files choose how many bytes it has.
+    uint64_t sizeAt(const char* header) const
+    {
+        return load<uint64_t>(header + 8, std::min(numberSize_, sizeof(uint64_t)));
     }
 
 private:
     Hdf5Handle file_;
-    bool inMemory_;
-    hsize_t size_ = 0;
-    void* driver_ = nullptr;
+    bool readOnly_;
+    hsize_t origin_ = 0; ///< where addresses count from: what lies before belongs to others
+    size_t numberSize_ = 0;
+    hsize_t fileSize_ = 0;
 };
 
 /// The heap at that address; without texts when it isn't sound or has more than `left` bytes.
@@ -102,13 +123,13 @@ private:
 /// A heap has a header of 16 bytes: "GCOL", a version and, from byte 8 on, the size of the whole. Then come
 /// its texts, each with a header of 16 bytes too: the index and, from byte 8 on, the size. Texts fill up to
 /// multiples of 8 bytes. Index 0 is free space, whose size includes its header.
-TextHeap readHeap(const FileBytes& file, uint64_t address, uint64_t& left)
+TextHeap readHeap(const StoredHeaps& file, uint64_t address, uint64_t& left)
 {
     constexpr uint64_t kSmallestHeap = 4096, kHeaderSize = 16;
     TextHeap heap{address, std::vector<char>(kSmallestHeap), {}};
     if (left < kSmallestHeap || !file.read(address, heap.bytes.data(), kSmallestHeap))
         return {};
-    const auto heapSize = load<uint64_t>(heap.bytes.data() + 8);
+    const auto heapSize = file.sizeAt(heap.bytes.data());
     if (std::string_view(heap.bytes.data(), 4) != "GCOL" || heapSize < kSmallestHeap || heapSize > left)
         return {};
     left -= heapSize;
@@ -119,7 +140,7 @@ TextHeap readHeap(const FileBytes& file, uint64_t address, uint64_t& left)
     for (uint64_t position = kHeaderSize, step = 0; heapSize - position >= kHeaderSize; position += step) {
         const char* text = heap.bytes.data() + position;
         const auto index = load<uint16_t>(text);
-        const auto size = load<uint64_t>(text + 8);
+        const auto size = file.sizeAt(text);
         const uint64_t room = heapSize - position;
         step = index == 0 ? size : kHeaderSize + (std::min(size, room) + 7) / 8 * 8;
         if (step < kHeaderSize || step > room)
@@ -140,9 +161,9 @@ bool isSound(const TextReference& text, const TextHeap& heap)
 }
 
 /// `references` are sorted by their heap.
-bool areSound(const std::vector<TextReference>& references, const FileBytes& file, TextHeap& heap)
+bool areSound(const std::vector<TextReference>& references, const StoredHeaps& file, TextHeap& heap)
 {
-    uint64_t left = file.size(); // heaps that don't overlap can't have more bytes
+    uint64_t left = file.fileSize(); // heaps that don't overlap can't have more bytes
     heap = {};
     return std::ranges::all_of(references, [&](const TextReference& text) {
         if (text.heap != heap.address)
@@ -160,9 +181,9 @@ bool areSound(std::vector<TextReference> references, hid_t object, const FileSet
     std::ranges::sort(references, {}, &TextReference::heap);
     // What HDF5 has in memory is sound when it came from sound bytes. New texts may not have reached the file
     // yet.
-    return areSound(references, FileBytes(object, settings), known) ||
+    return areSound(references, StoredHeaps(object, settings), known) ||
            (!settings.readOnly && H5Fflush(object, H5F_SCOPE_LOCAL) >= 0 &&
-            areSound(references, FileBytes(object, settings), known));
+            areSound(references, StoredHeaps(object, settings), known));
 }
 
 } // namespace
@@ -170,12 +191,12 @@ bool areSound(std::vector<TextReference> references, hid_t object, const FileSet
 Hdf5Handle makeTextReference()
 {
     const QuietHdf5 quiet;
-    Hdf5Handle reference(H5Tcreate(H5T_OPAQUE, kReferenceSize));
+    Hdf5Handle reference(H5Tcreate(H5T_OPAQUE, sizeof(TextReference)));
     H5Tset_tag(reference, kReferenceTag);
     const Hdf5Handle text = textType(H5T_VARIABLE, false);
     H5T_cdata_t* data = nullptr;
     if (!H5Tfind(text, reference, &data)) // true from the second file on, unless the host called H5close
-        H5Tregister(H5T_PERS_SOFT, kReferenceTag, text, reference, keepReference);
+        H5Tregister(H5T_PERS_SOFT, kReferenceTag, text, reference, convertReferences);
     return reference;
 }
 

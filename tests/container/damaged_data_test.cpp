@@ -7,6 +7,7 @@
 
 #include "container/attribute_values.h"
 #include "container/group_values.h"
+#include "container/hdf5_file.h"
 #include "support/zel_file_builder.h"
 
 // Files that HDF5 1.10 reads past its buffers for, or never stops reading.
@@ -24,16 +25,12 @@ std::string bytesOf(T value)
 struct OpenFile
 {
     explicit OpenFile(const std::string& bytes)
+        : file(openHdf5Image(bytes.data(), bytes.size())),
+          values(Hdf5Handle(H5Gopen2(file, "/", H5P_DEFAULT)), settings)
     {
-        const std::string path = folder / "damaged.zel";
-        std::ofstream(path, std::ios::binary) << bytes;
-        settings.emplace(true, path);
-        file = Hdf5Handle(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
-        values = GroupValues(Hdf5Handle(H5Gopen2(file, "/", H5P_DEFAULT)), *settings);
     }
 
-    test::TemporaryFolder folder;
-    std::optional<FileSettings> settings;
+    FileSettings settings{true, {}};
     Hdf5Handle file;
     GroupValues values;
 };
@@ -71,8 +68,7 @@ TEST(DamagedData, TextHeaps)
         const OpenFile opened(damaged);
         base::EncodedString read;
         std::vector<std::string> list;
-        const bool readsAttribute =
-            readStringAttribute(opened.values.group(), "text", read, *opened.settings);
+        const bool readsAttribute = readStringAttribute(opened.values.group(), "text", read, opened.settings);
         const bool readsList = opened.values.readStringListDataset("list", list);
         EXPECT_EQ(readsAttribute && readsList, isReadable) << name;
     }
@@ -234,7 +230,7 @@ TEST(DamagedData, TypesLargerThanTheirValues)
     const auto readText = [&] {
         const OpenFile opened(image);
         base::EncodedString text;
-        return readStringAttribute(opened.values.group(), "text", text, *opened.settings);
+        return readStringAttribute(opened.values.group(), "text", text, opened.settings);
     };
     const auto readTable = [&] {
         TableColumns columns;
