@@ -43,7 +43,7 @@ public:
                                             float* alpha) const;
 
     /// In bytes.
-    virtual size_t getTexelPrefetchBufferSize() const { return 0; }
+    size_t getTexelPrefetchBufferSize() const { return texelPrefetchSize_; }
     virtual void prefetchTexelForEval(const TexelPosition&, float*) const {}
 
     /// How finely a table of the reflectance has to be sampled.
@@ -70,6 +70,9 @@ public:
     {
         return false;
     }
+
+protected:
+    size_t texelPrefetchSize_ = 0; ///< every evaluation of a prefetched texel checks it
 
 private:
     /// A camera or a lamp, at a rotation of the sample.

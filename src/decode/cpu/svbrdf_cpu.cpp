@@ -27,11 +27,6 @@ void SvbrdfCPUBase::evalDiracReflection(const TexelPosition& position, const Vec
     evalSvbrdfDiracReflection(*surface_, position, light, color, mirrored);
 }
 
-size_t SvbrdfCPUBase::getTexelPrefetchBufferSize() const
-{
-    return getSvbrdfTexelPrefetchSize(*surface_);
-}
-
 void SvbrdfCPUBase::prefetchTexelForEval(const TexelPosition& position, float* texel) const
 {
     prefetchSvbrdfTexel(*surface_, position, texel);
@@ -82,6 +77,7 @@ bool SvbrdfCPUBase::setSvbrdf(std::shared_ptr<const Svbrdf> svbrdf, base::Textur
     if (!setup(svbrdf->getPixelSize(), svbrdf->getSizeMM(), svbrdf->colorSpec(), origin))
         return false;
     surface_ = std::make_unique<const SampledSvbrdf>(std::move(svbrdf), origin);
+    texelPrefetchSize_ = getSvbrdfTexelPrefetchSize(*surface_);
     return true;
 }
 
@@ -90,6 +86,7 @@ bool SvbrdfCPUBase::loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::T
     try {
         auto svbrdf = std::make_shared<Svbrdf>();
         load(*svbrdf);
+        svbrdf->dropMipLevels();
         return setSvbrdf(std::move(svbrdf), origin);
     } catch (const std::exception& failure) {
         ZEL_LOG(base::decodeLogger, Error, failure.what());

@@ -18,7 +18,6 @@ public:
     void evalDiracReflection(const TexelPosition& position, const Vector3& light, float* color,
                              Vector3& mirrored) const override;
 
-    size_t getTexelPrefetchBufferSize() const override;
     void prefetchTexelForEval(const TexelPosition& position, float* texel) const override;
 
     TabulatedBrdfResolution getTabulatedBrdfResolution() const override { return {16, 16, 128, 16, 1}; }

@@ -1,82 +1,117 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <vector>
 
 #include "decode/svbrdf/svbrdf.h"
+#include "decode/svbrdf/texel_view.h"
+#include "decode/target/texel_position.h"
 
 namespace zel::decode {
 
-/// All that one texel feeds into an evaluation: a flat run of floats, of which hosts may keep a copy. These
-/// are the places in it. What a model lacks has no floats.
-struct TexelLayout
+/// The texels of a plane that repeats over the surface.
+struct TexelGrid
 {
-    static constexpr uint32_t kAlpha = 0, kNormal = 1, kRotation = 4, kSpecularAmount = 5, kCoatNormal = 6,
-                              kCoatIor = 9, kInternalReflection = 10, kLobe = 11;
+    // From the decoder's extent to periods of the texture, in units of 2^-32.
+    double scaleU = 0, scaleV = 0;
+    uint64_t width = 1, height = 1;
 
-    TexelLayout(const Svbrdf& svbrdf);
+    bool operator==(const TexelGrid&) const = default;
 
-    uint32_t numChannels;
-    uint32_t fresnel, diffuse, specular, sheenLobe, sheenColor, transmission, coatColor, coatRoughness;
-    uint32_t size;
-    bool hasSheen, hasCoatColor, hasCoatRoughness;
+    /// The nearest texel's number. Positions may have any value.
+    uint64_t texelAt(float u, float v) const
+    {
+        return texelAlong(v * scaleV, height) * width + texelAlong(u * scaleU, width);
+    }
+
+private:
+    static uint64_t texelAlong(double position, uint64_t size)
+    {
+        if (!(std::abs(position) < 0x1p62)) // NaN and infinity too
+            return 0;
+        // Whole periods are in the upper half. The unit more takes positions on a border between two texels
+        // over it, whatever the scale has lost to rounding.
+        const auto fraction = static_cast<uint32_t>(static_cast<int64_t>(position) + 1);
+        return fraction * size >> 32;
+    }
 };
 
-/// How an SVBRDF's textures become texels, settled once when a decoder is loaded. Constants are already in
-/// place and colours come through one matrix, tint included, so that a texel costs a few memory reads and
-/// products. Sampling takes the nearest texel of the full resolution, reads immutable data only and never
-/// allocates.
+/// How an SVBRDF's textures become texels, settled once when a decoder is loaded. Most parts of a texel are
+/// read where they are stored, and most textures share one grid. Only what differs from the stored values,
+/// such as a colour in another space, is computed for each texel. Sampling takes the nearest texel of the
+/// full resolution and reads immutable data only.
 class SamplingPlan
 {
 public:
     /// `origin` is where the caller's texture coordinates begin.
     SamplingPlan(const Svbrdf& svbrdf, base::TextureOrigin origin);
+    SamplingPlan(SamplingPlan&&) = default;
 
-    const TexelLayout& layout() const { return layout_; }
+    const TexelPrefetchLayout& layout() const { return layout_; }
 
-    /// Fills `texel` at a position in units of the decoder's extent. Positions may have any value.
-    void sample(float u, float v, float* texel) const;
+    /// Calls `use` with a view on the texel at the position.
+    template <class Use>
+    void withTexel(const TexelPosition& position, const Use& use) const
+    {
+        if (position.prefetched)
+            use(TexelView(prefetchedPlaces_, reinterpret_cast<uintptr_t>(position.prefetched), true));
+        else if (!isComputed_)
+            use(TexelView(places_, grid_.texelAt(position.u, position.v), hasUnitNormals_));
+        else
+            withComputedTexel(position, use);
+    }
+    /// Fills `texel` with all parts.
+    void prefetch(const TexelPosition& position, float* texel) const;
 
 private:
-    /// The texels of a plane. Most textures of a material share one.
-    struct Grid
-    {
-        double scaleU, scaleV; ///< from the decoder's extent to the texture's
-        uint64_t width, height;
-        bool operator==(const Grid&) const = default;
-    };
-    enum class Step : uint8_t { Copy, Scale, Transform };
+    enum class Step : uint8_t { Refer, Copy, Scale, Transform };
+    /// From one plane into a part, or into some of its values.
     struct Read
     {
         Step step;
         bool adds; ///< to what an earlier plane has left
-        Grid grid;
-        bool sharesGrid; ///< with the read before
+        bool isOnCommonGrid;
+        TexelPart part;
+        TexelGrid grid;
         const float* texels;
-        uint32_t stride; ///< floats from one texel to the next
+        uint64_t stride; ///< floats from one texel to the next
         uint32_t numInputs, numOutputs;
-        uint32_t target;
-        size_t factors; ///< in `factors_`: one a value, or a row of outputs for each input
-    };
-    /// What depends on several values of a texel, or on a rule beyond reading it.
-    struct Finish
-    {
-        bool normal = false, alpha = false, specular = false;
+        uint32_t target; ///< in a prefetched texel
+        size_t factors;  ///< in `factors_`: one a value, or a row of outputs for each input
     };
     friend class SamplingPlanBuilder;
 
+    template <class Use>
+    [[gnu::noinline]] void withComputedTexel(const TexelPosition& position, const Use& use) const
+    {
+        constexpr size_t kMaxOnStack = 4096; // more than a thousand channels
+        float onStack[kMaxOnStack];
+        std::vector<float> beyond(layout_.size > kMaxOnStack ? layout_.size : 0);
+        TexelView::Places places = places_;
+        use(compute(position, places, beyond.empty() ? onStack : beyond.data()));
+    }
+    /// Writes the parts that aren't stored as they are needed to their places in `texel`, and redirects
+    /// `places` there.
+    TexelView compute(const TexelPosition& position, TexelView::Places& places, float* texel) const;
     void execute(const Read& read, const float* source, float* texel) const;
-    void finish(const Finish& finish, float* texel) const;
+    void divideByFresnel(const float* specular, const float* fresnel, float* out) const;
+    /// Turns a normal away from the surface's own.
+    brdf::Vector3 exaggerate(const brdf::Vector3& normal) const;
+    void setNormal(const brdf::Vector3& normal, float* texel) const;
 
-    TexelLayout layout_;
-    std::vector<float> constants_; ///< a texel with all that is the same everywhere
-    std::vector<Read> reads_;
+    TexelPrefetchLayout layout_;
+    TexelView::Places places_, prefetchedPlaces_;
+    TexelGrid grid_; ///< the one that most textures share
+    bool hasUnitNormals_ = true;
+    bool isComputed_ = false;
+
+    std::vector<Read> reads_; ///< what `places_` doesn't say
+    bool dividesByFresnel_ = false;
+    float normalExaggeration_ = 0.0f; ///< 0 where all normals are the same
+
+    std::vector<float> constants_; ///< a prefetched texel with all that is the same everywhere
     std::vector<float> factors_;
     std::vector<std::shared_ptr<const items::MipChain>> levels_; ///< keeps the texels alive
-    Finish finish_;
-    uint32_t numFresnel_ = 0;
-    float normalExaggeration_;
 };
 
 } // namespace zel::decode

@@ -54,6 +54,13 @@ void Svbrdf::readClearcoatFilter(const items::ZelRepresentationItem& filter)
                         FresnelVariant::SimpleFresnel});
 }
 
+ResourcePointer Svbrdf::getFresnelResource() const
+{
+    if (!modelInfo_.hasFresnel || modelInfo_.fresnelVariant == FresnelVariant::Schlick1994ColoredNoSeparateF0)
+        return nullptr;
+    return parameters[modelInfo_.fresnelVariant.empty() ? P::SpecularIor : P::SpecularFresnel];
+}
+
 bool Svbrdf::hasClearcoat() const
 {
     const auto isInCoat = [this](P parameter) { return coatParameters[parameter] != nullptr; };

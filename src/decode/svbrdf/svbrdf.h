@@ -52,6 +52,8 @@ public:
     void loadFromItem(items::ZelRepresentationItem& item, const color::ColorSpecPointer& target,
                       base::ProgressListener* listener);
     void clear() { *this = Svbrdf(); }
+    /// Lets go of the smaller mip levels that nobody else holds.
+    void dropMipLevels();
 
     const brdf::BrdfModelInfo& modelInfo() const { return modelInfo_; }
     /// Null before a model was described.
@@ -66,6 +68,10 @@ public:
     // A constant tint beside a colour's texture.
     ResourcePointer diffuseColorFactor;
     ResourcePointer specularColorFactor;
+
+    /// What feeds the model's Fresnel factor: F0, or the refractive index where no variant is named. May be
+    /// null.
+    ResourcePointer getFresnelResource() const;
 
     const brdf::CoatingSpec& coatingSpec() const { return coatingSpec_; }
     const brdf::ClearCoatReflectionModel& coatReflection() const { return *coatReflection_; }

@@ -13,25 +13,35 @@ namespace zel::decode {
 struct SampledSvbrdf
 {
     SampledSvbrdf(std::shared_ptr<const Svbrdf> loaded, base::TextureOrigin origin)
-        : svbrdf(std::move(loaded)), plan(*svbrdf, origin), hasClearcoat(svbrdf->hasClearcoat()),
+        : svbrdf(std::move(loaded)), model(*svbrdf->model()), plan(*svbrdf, origin),
+          numChannels(svbrdf->colorSpec()->getNumChannels()), hasClearcoat(svbrdf->hasClearcoat()),
           hasMirrorCoat(svbrdf->hasCoatingWithDiracReflection())
     {
     }
 
     std::shared_ptr<const Svbrdf> svbrdf;
+    const brdf::LambertBasedBrdfModel& model;
     SamplingPlan plan;
+    uint64_t numChannels;
     bool hasClearcoat;
     bool hasMirrorCoat;
 };
 
 // Colours have as many values as the SVBRDF's specification has channels.
 
-size_t getSvbrdfTexelPrefetchSize(const SampledSvbrdf& surface);
-void prefetchSvbrdfTexel(const SampledSvbrdf& surface, const TexelPosition& position, float* texel);
+/// In bytes.
+inline size_t getSvbrdfTexelPrefetchSize(const SampledSvbrdf& surface)
+{
+    return surface.plan.layout().size * sizeof(float);
+}
+inline void prefetchSvbrdfTexel(const SampledSvbrdf& surface, const TexelPosition& position, float* texel)
+{
+    surface.plan.prefetch(position, texel);
+}
 
 /// The reflectance for a pair of directions, times the cosine of the light. `alpha` may be null.
-void evalSvbrdf(const SampledSvbrdf& surface, const TexelPosition& position, brdf::Vector3 light,
-                brdf::Vector3 view, float* color, float* alpha);
+void evalSvbrdf(const SampledSvbrdf& surface, const TexelPosition& position, const brdf::Vector3& light,
+                const brdf::Vector3& view, float* color, float* alpha);
 /// The light that passes straight through.
 void evalSvbrdfDiracTransmission(const SampledSvbrdf& surface, const TexelPosition& position,
                                  const brdf::Vector3& light, float* color);

@@ -1,5 +1,6 @@
 // How an SVBRDF is filled from a stored representation.
 
+#include <map>
 #include <mutex>
 #include <stdexcept>
 
@@ -151,6 +152,24 @@ void Svbrdf::loadCoatingLayer(const brdf::CoatingLayer& layer, base::ProgressLis
     store({P::InternalReflectionAmount},
           layer.getInternalReflectionAmountTexture(brdf::MissingCoatTexture::Default), 1.0);
     setClearcoatFilter(layer.spec());
+}
+
+void Svbrdf::dropMipLevels()
+{
+    // Parameters share resources, and resources planes.
+    std::map<ResourcePointer, long> resources;
+    for (const ParameterTable* table : {&parameters, &coatParameters})
+        for (const ResourcePointer& resource : *table)
+            if (resource)
+                ++resources[resource];
+    std::map<std::shared_ptr<const items::MipChain>, long> chains;
+    for (const auto& [resource, numHere] : resources)
+        if (resource.use_count() == numHere + 1) // with the key
+            for (const items::Resource::Plane& plane : resource->planes)
+                ++chains[plane.levels];
+    for (const auto& [levels, numHere] : chains)
+        if (levels.use_count() == numHere + 1 && levels->size() > 1)
+            const_cast<items::MipChain&>(*levels).resize(1);
 }
 
 void Svbrdf::setTargetColorSpec(const color::ColorSpecPointer& target, bool adapt)

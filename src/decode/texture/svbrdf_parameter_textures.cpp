@@ -83,6 +83,8 @@ std::vector<Source> listSources(const Svbrdf& svbrdf)
             source.tint = svbrdf.specularColorFactor;
         else if (parameter == P::DiffuseNormal && !source.resource)
             source.resource = svbrdf.parameters[P::SpecularNormal];
+        else if (parameter == P::SpecularFresnel && isRequired(svbrdf, parameter))
+            source.resource = svbrdf.getFresnelResource();
         const bool isConverted = svbrdf.model()->needsParameterConversion(kSystem, parameter);
         if (isConverted && parameter != P::SpecularLobes)
             source.lobes = svbrdf.parameters[P::SpecularLobes];

@@ -151,7 +151,8 @@ TEST(SvbrdfParameters, GaussianLobesHaveASliceEach)
     };
     const auto lobesAt = [&](const SampledSvbrdf& surface, float u) {
         const Floats texel = texelAt(surface, u);
-        return Floats(texel.begin() + TexelLayout::kLobe, texel.begin() + TexelLayout::kLobe + 8);
+        const uint32_t first = surface.plan.layout().first[TexelPart::Lobe];
+        return Floats(texel.begin() + first, texel.begin() + first + 8);
     };
     setTable(2);
     EXPECT_EQ(lobesAt(sampled(svbrdf), 0.2f), (Floats{0, 1, 2, 3, 8, 9, 10, 11}));
@@ -173,16 +174,18 @@ TEST(SvbrdfParameters, ResourcesThatDontFitAreIgnoredWithOneWarning)
     svbrdf->parameters[P::TransparencyAlpha] = makeValues({1.5f});
     CapturedLog log;
     const SampledSvbrdf surface = sampled(svbrdf);
-    const TexelLayout& layout = surface.plan.layout();
+    const auto& first = surface.plan.layout().first;
     EXPECT_EQ(log.take(), Messages{kInvalid});
     const Floats texel = texelAt(surface, 0);
-    EXPECT_EQ(texel[TexelLayout::kNormal + 2], 1);
-    EXPECT_EQ(texel[layout.diffuse], 0);
-    EXPECT_EQ(texel[TexelLayout::kAlpha], 1);
-    EXPECT_FLOAT_EQ(texel[layout.specular], 25) << "a missing colour takes F0 out of the Fresnel factor";
+    EXPECT_EQ(texel[first[TexelPart::Normal] + 2], 1);
+    EXPECT_EQ(texel[first[TexelPart::Diffuse]], 0);
+    EXPECT_EQ(texel[first[TexelPart::Alpha]], 1);
+    EXPECT_FLOAT_EQ(texel[first[TexelPart::Specular]], 25)
+        << "a missing colour takes F0 out of the Fresnel factor";
 
     svbrdf->parameters[P::DiffuseNormal] = nullptr;
-    EXPECT_FLOAT_EQ(texelAt(sampled(svbrdf), 0)[TexelLayout::kNormal + 1], 0.6f) << "the specular one counts";
+    EXPECT_FLOAT_EQ(texelAt(sampled(svbrdf), 0)[first[TexelPart::Normal] + 1], 0.6f)
+        << "the specular one counts";
 }
 
 } // namespace

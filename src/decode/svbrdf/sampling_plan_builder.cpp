@@ -1,0 +1,374 @@
+// How a sampling plan comes from an SVBRDF's resources.
+
+#include <functional>
+#include <span>
+
+#include "base/logging.h"
+#include "decode/svbrdf/sampling_plan.h"
+#include "decode/svbrdf/tinted_color.h"
+
+namespace zel::decode {
+
+using items::Resource;
+using P = RepresentationParameter;
+
+namespace {
+
+ResourcePointer firstOf(std::initializer_list<ResourcePointer> resources)
+{
+    const auto* found =
+        std::ranges::find_if(resources, [](const auto& resource) { return resource != nullptr; });
+    return found == resources.end() ? nullptr : *found;
+}
+
+} // namespace
+
+/// Turns resources into reads. What a resource can't deliver keeps its default.
+class SamplingPlanBuilder
+{
+public:
+    SamplingPlanBuilder(SamplingPlan& plan, const Svbrdf& svbrdf, base::TextureOrigin origin)
+        : plan_(plan), svbrdf_(svbrdf), origin_(origin), extent_(svbrdf.getSizeMM())
+    {
+    }
+
+    void build()
+    {
+        setDefaults();
+        readBase();
+        readLobes();
+        if (svbrdf_.hasClearcoat())
+            readCoat();
+        if (isInvalid_)
+            ZEL_LOG(
+                base::engineLogger, Warning,
+                "Invalid resources for given SVBRDF representation (e.g. wrong number of channels)! Ignoring "
+                "respective resources.");
+        finishSpecular();
+        finishNormal();
+        placeReads();
+        plan_.isComputed_ =
+            !plan_.reads_.empty() || plan_.dividesByFresnel_ || plan_.normalExaggeration_ != 0.0f;
+    }
+
+private:
+    using Step = SamplingPlan::Step;
+    const TexelPrefetchLayout& layout() const { return plan_.layout_; }
+    uint32_t count(TexelPart part) const { return layout().count[part]; }
+    std::span<float> constant(TexelPart part)
+    {
+        return {plan_.constants_.data() + layout().first[part], count(part)};
+    }
+    bool varies(TexelPart part) const
+    {
+        return std::ranges::any_of(plan_.reads_, [part](const auto& read) { return read.part == part; });
+    }
+
+    void setDefaults()
+    {
+        plan_.constants_.assign(layout().size, 0.0f);
+        for (const TexelPart part : {TexelPart::Alpha, TexelPart::SpecularAmount, TexelPart::CoatIor,
+                                     TexelPart::Fresnel, TexelPart::Specular, TexelPart::CoatColor})
+            std::ranges::fill(constant(part), 1.0f);
+        for (const TexelPart part : {TexelPart::Normal, TexelPart::CoatNormal})
+            constant(part)[2] = 1.0f;
+        for (const TexelPart part : {TexelPart::Lobe, TexelPart::SheenLobe})
+            std::ranges::fill(constant(part), 0.5f);
+    }
+
+    void readBase()
+    {
+        const ParameterTable& base = svbrdf_.parameters;
+        readValues(svbrdf_.getFresnelResource(), TexelPart::Fresnel);
+        readColor(base[P::DiffuseColor], svbrdf_.diffuseColorFactor, TexelPart::Diffuse);
+        readColor(base[P::TransmissionColor], nullptr, TexelPart::Transmission);
+        readColor(base[P::SpecularColor], svbrdf_.specularColorFactor, TexelPart::Specular);
+        readValues(firstOf({base[P::DiffuseNormal], base[P::SpecularNormal]}), TexelPart::Normal);
+        readValues(base[P::TransparencyAlpha], TexelPart::Alpha);
+        readValues(base[P::AnisotropicRotation], TexelPart::Rotation);
+        if (svbrdf_.modelInfo().hasEnergyCompensation)
+            readValues(base[P::SpecularAmount], TexelPart::SpecularAmount);
+        if (svbrdf_.model()->hasSheen()) {
+            readColor(base[P::SheenColor], nullptr, TexelPart::SheenColor);
+            readValues(base[P::SheenLobes], TexelPart::SheenLobe);
+        }
+    }
+
+    void readLobes()
+    {
+        const ResourcePointer& lobes = svbrdf_.parameters[P::SpecularLobes];
+        const ResourcePointer& table = svbrdf_.parameters[P::GaussianLobes];
+        const uint32_t numLobeValues = svbrdf_.model()->getNumLobeParameters();
+        if (svbrdf_.model()->getNumGaussParameters() == 0) {
+            readValues(lobes, TexelPart::Lobe);
+        } else if (table) {
+            plan_.reads_.push_back(makeCopyOfConstants(TexelPart::Lobe));
+            if (lobes && numLobeValues > 0)
+                readRepeatingLast(*lobes, {TexelPart::Lobe, 0, numLobeValues});
+            readGaussianLobes(*table, numLobeValues);
+        }
+    }
+
+    /// Each lobe has a slice of the table, with its values for one view angle after the other. The model
+    /// wants all lobes of an angle together.
+    void readGaussianLobes(const Resource& table, uint32_t firstValue)
+    {
+        const uint32_t numValues = svbrdf_.model()->getNumGaussParameters();
+        const auto numChannels = static_cast<uint32_t>(table.getNumChannels());
+        const uint32_t numLobes = numChannels == 0 ? 0 : numValues / numChannels;
+        if (numLobes == 0 || table.getLevelExtent(0).depth < numLobes) {
+            ZEL_LOG(base::engineLogger, Warning, "Invalid GaussianLobe resource");
+            isInvalid_ = true;
+            return;
+        }
+        const auto numAngles = static_cast<uint32_t>(svbrdf_.modelInfo().gaussThetaAngles.size());
+        const uint32_t lobeSize = numChannels % numAngles == 0 ? numChannels / numAngles : numChannels;
+        for (uint32_t lobe = 0; lobe < numLobes; ++lobe)
+            for (uint32_t channel = 0; channel < numChannels; channel += lobeSize)
+                append(table, Step::Copy, lobeSize,
+                       {TexelPart::Lobe, firstValue + channel * numLobes + lobe * lobeSize, lobeSize}, {},
+                       {lobe, channel});
+    }
+
+    void readCoat()
+    {
+        const ParameterTable& base = svbrdf_.parameters;
+        const ParameterTable& coat = svbrdf_.coatParameters;
+        const brdf::CoatingSpec& spec = svbrdf_.coatingSpec();
+        readValues(firstOf({base[P::ClearCoatNormal], coat[P::TransmissionNormal], coat[P::SpecularNormal]}),
+                   TexelPart::CoatNormal);
+        readValues(firstOf({base[P::ClearCoatIor], coat[P::TransmissionIor], coat[P::SpecularIor]}),
+                   TexelPart::CoatIor);
+        if (layout().has(TexelPart::CoatColor))
+            readColor(coat[P::TransmissionColor], nullptr, TexelPart::CoatColor);
+        readValues(coat[P::SpecularLobes], TexelPart::CoatRoughness);
+        if (!spec.reflectionModel.empty() &&
+            spec.transmissionVariant != base::TransmissionModelVariant::DSPBR2020x &&
+            spec.transmissionModel != base::TransmissionModelType::GGX)
+            readValues(coat[P::InternalReflectionAmount], TexelPart::InternalReflection);
+    }
+
+    // What depends on several values of a texel. Constants are finished here.
+
+    /// Without a specular colour, F0 leaves the Fresnel factor.
+    void finishSpecular()
+    {
+        const uint32_t numFresnel = count(TexelPart::Fresnel);
+        if (svbrdf_.parameters[P::SpecularColor] || svbrdf_.specularColorFactor ||
+            svbrdf_.model()->hasNormalizedFresnel() ||
+            (numFresnel != 1 && numFresnel != count(TexelPart::Specular)))
+            return;
+        plan_.dividesByFresnel_ = varies(TexelPart::Fresnel);
+        float* specular = constant(TexelPart::Specular).data();
+        if (!plan_.dividesByFresnel_)
+            plan_.divideByFresnel(specular, constant(TexelPart::Fresnel).data(), specular);
+    }
+
+    void finishNormal()
+    {
+        plan_.normalExaggeration_ = svbrdf_.normalExaggeration;
+        if (varies(TexelPart::Normal)) {
+            plan_.hasUnitNormals_ = std::ranges::all_of(plan_.reads_, [this](const auto& read) {
+                return read.part != TexelPart::Normal || (read.step == Step::Refer && holdsUnitVectors(read));
+            });
+            return;
+        }
+        const float* n = constant(TexelPart::Normal).data();
+        plan_.setNormal(plan_.exaggerate(brdf::normalizeVector3({n[0], n[1], n[2]})),
+                        plan_.constants_.data());
+        plan_.normalExaggeration_ = 0.0f;
+    }
+
+    /// But for rounding.
+    static bool holdsUnitVectors(const SamplingPlan::Read& read)
+    {
+        const float* end = read.texels + read.stride * read.grid.width * read.grid.height;
+        for (const float* n = read.texels; n != end; n += read.stride)
+            if (!(std::abs(n[0] * n[0] + n[1] * n[1] + n[2] * n[2] - 1.0f) <= 5e-7f))
+                return false;
+        return true;
+    }
+
+    /// Settles what every texel is read from. Parts that lie ready in textures of the commonest grid need no
+    /// read of their own.
+    void placeReads()
+    {
+        const auto countOf = [this](const TexelGrid& grid) {
+            return std::ranges::count(plan_.reads_, grid, &SamplingPlan::Read::grid);
+        };
+        if (!plan_.reads_.empty())
+            plan_.grid_ =
+                std::ranges::max(plan_.reads_, {}, [&](const auto& read) { return countOf(read.grid); }).grid;
+        for (size_t i = 0; i < layout().first.size(); ++i) {
+            plan_.places_.at(i) = {reinterpret_cast<uintptr_t>(&plan_.constants_[layout().first.at(i)]), 0};
+            plan_.prefetchedPlaces_.at(i) = {layout().first.at(i) * sizeof(float), 1};
+        }
+        for (SamplingPlan::Read& read : plan_.reads_) {
+            read.isOnCommonGrid = read.grid == plan_.grid_;
+            if (liesReady(read))
+                plan_.places_[read.part] = {reinterpret_cast<uintptr_t>(read.texels),
+                                            read.stride * sizeof(float)};
+        }
+        std::erase_if(plan_.reads_, liesReady);
+    }
+    static bool liesReady(const SamplingPlan::Read& read)
+    {
+        return read.isOnCommonGrid && read.step == Step::Refer;
+    }
+
+    // Kinds of resources.
+
+    /// Some values of a part.
+    struct Target
+    {
+        TexelPart part;
+        uint32_t first, count;
+    };
+    Target whole(TexelPart part) const { return {part, 0, count(part)}; }
+
+    /// Plain numbers. A single channel serves any count.
+    void readValues(const ResourcePointer& resource, TexelPart part)
+    {
+        const Target target = whole(part);
+        if (!resource || target.count == 0)
+            return;
+        const uint64_t numChannels = resource->getNumChannels();
+        if (numChannels == 1 && target.count > 1)
+            append(*resource, Step::Transform, 1, target, std::vector<float>(target.count, 1.0f));
+        else if (numChannels >= target.count)
+            append(*resource, Step::Copy, target.count, target);
+        else
+            isInvalid_ = true;
+    }
+
+    /// Values beyond the resource's channels are like its last one.
+    void readRepeatingLast(const Resource& resource, const Target& target)
+    {
+        const uint32_t numInputs =
+            static_cast<uint32_t>(std::min<uint64_t>(resource.getNumChannels(), target.count));
+        if (numInputs == 0)
+            return;
+        std::vector<float> rows(numInputs * target.count, 0.0f);
+        for (uint32_t i = 0; i < target.count; ++i)
+            rows[std::min(i, numInputs - 1) * target.count + i] = 1.0f;
+        append(resource, Step::Transform, numInputs, target, rows);
+    }
+
+    /// A colour in the target specification, times a constant tint.
+    void readColor(const ResourcePointer& resource, const ResourcePointer& tint, TexelPart part)
+    {
+        const color::ColorSpecPointer& spec = svbrdf_.colorSpec();
+        if (!resource) {
+            if (std::vector<float> factor(count(part)); tint && tint->sampleColorAt(factor, {}, {}, spec))
+                std::ranges::transform(constant(part), factor, constant(part).begin(), std::multiplies());
+            return;
+        }
+        Resource::Route route = getTintedColorTransform(*resource, tint.get(), spec);
+        isInvalid_ = isInvalid_ || !route.exists;
+        if (!route.exists && tint)
+            route = getTintedColorTransform(*resource, nullptr, spec);
+        if (route.transform)
+            readConvertedColor(*resource, *route.transform, part);
+        else if (route.exists)
+            readValues(resource, part);
+    }
+
+    void readConvertedColor(const Resource& resource, const color::ColorTransform& transform, TexelPart part)
+    {
+        const color::FloatMatrix matrix = computeTransformMatrix(transform);
+        const auto numInputs = static_cast<uint32_t>(matrix.rows());
+        const auto numOutputs = static_cast<uint32_t>(matrix.cols());
+        if (numOutputs != count(part) || resource.getNumChannels() < numInputs)
+            isInvalid_ = true;
+        else if (numInputs == numOutputs && matrix.isDiagonal(0.0f))
+            append(resource, Step::Scale, numInputs, whole(part), diagonalOf(matrix));
+        else
+            append(resource, Step::Transform, numInputs, whole(part),
+                   {matrix.data(), matrix.data() + matrix.size()});
+    }
+
+    static std::vector<float> diagonalOf(const color::FloatMatrix& matrix)
+    {
+        std::vector<float> values(matrix.rows());
+        Eigen::VectorXf::Map(values.data(), matrix.rows()) = matrix.diagonal();
+        return values;
+    }
+
+    // Reads.
+
+    /// Where the values begin in a resource's texels.
+    struct Source
+    {
+        uint64_t slice, channel;
+    };
+
+    void append(const Resource& resource, Step step, uint32_t numInputs, const Target& target,
+                const std::vector<float>& factors = {}, Source source = {})
+    {
+        std::vector<SamplingPlan::Read> reads;
+        uint32_t first = layout().first[target.part] + target.first;
+        size_t firstFactor = plan_.factors_.size();
+        plan_.factors_.insert(plan_.factors_.end(), factors.begin(), factors.end());
+        bool isConstant = true;
+        for (const Resource::Plane& plane : resource.planes) {
+            if (plane.levels->empty() || plane.levels->front().isEmpty() || numInputs == 0)
+                continue;
+            const base::Texture<float>& texture = plane.levels->front();
+            if (source.channel >= texture.channels()) {
+                source.channel -= texture.channels();
+                continue;
+            }
+            const uint64_t skipped = std::exchange(source.channel, 0);
+            const auto count =
+                static_cast<uint32_t>(std::min<uint64_t>(numInputs, texture.channels() - skipped));
+            reads.push_back({step, step == Step::Transform && !reads.empty(), false, target.part,
+                             gridOf(resource, texture),
+                             texture.pixel(0, 0, std::min(source.slice, texture.depth() - 1)) + skipped,
+                             texture.channels(), count, target.count, first, firstFactor});
+            numInputs -= count;
+            first += step == Step::Transform ? 0 : count;
+            firstFactor += step == Step::Transform ? size_t{count} * target.count : count;
+            isConstant = isConstant && texture.width() * texture.height() == 1;
+            plan_.levels_.push_back(plane.levels);
+        }
+        if (isConstant) {
+            for (const auto& read : reads)
+                plan_.execute(read, read.texels, plan_.constants_.data());
+            return;
+        }
+        if (step == Step::Copy && reads.front().numInputs == layout().count[target.part])
+            reads.front().step = Step::Refer;
+        plan_.reads_.insert(plan_.reads_.end(), reads.begin(), reads.end());
+    }
+
+    /// For parts of which textures may fill some values only.
+    SamplingPlan::Read makeCopyOfConstants(TexelPart part)
+    {
+        return {
+            Step::Copy,           false, false, part, {}, constant(part).data(), 0, count(part), count(part),
+            layout().first[part], 0};
+    }
+
+    TexelGrid gridOf(const Resource& resource, const base::Texture<float>& texture) const
+    {
+        const auto scale = [](double extent, double size) {
+            return size > 0 && extent > 0 ? 0x1p32 * extent / size : 0x1p32;
+        };
+        return {scale(extent_.width, resource.widthMM),
+                scale(extent_.height, resource.heightMM) * (resource.hasOtherOrigin(origin_) ? -1.0 : 1.0),
+                texture.width(), texture.height()};
+    }
+
+    SamplingPlan& plan_;
+    const Svbrdf& svbrdf_;
+    const base::TextureOrigin origin_;
+    const items::SizeMM extent_;
+    bool isInvalid_ = false;
+};
+
+SamplingPlan::SamplingPlan(const Svbrdf& svbrdf, base::TextureOrigin origin) : layout_(svbrdf)
+{
+    SamplingPlanBuilder(*this, svbrdf, origin).build();
+}
+
+} // namespace zel::decode

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+
+#include "brdf/vector3.h"
+
+namespace zel::decode {
+
+class Svbrdf;
+
+/// What one texel feeds into an evaluation, in the order in which a prefetched texel holds it.
+enum class TexelPart : uint8_t {
+    Alpha,
+    Normal,
+    Rotation,
+    SpecularAmount,
+    CoatNormal,
+    CoatIor,
+    InternalReflection,
+    Lobe,
+    Fresnel,
+    Diffuse,
+    Specular,
+    SheenLobe,
+    SheenColor,
+    Transmission,
+    CoatColor,
+    CoatRoughness,
+};
+
+template <class T>
+struct PerTexelPart : std::array<T, 16>
+{
+    T& operator[](TexelPart part) { return this->data()[static_cast<size_t>(part)]; }
+    const T& operator[](TexelPart part) const { return this->data()[static_cast<size_t>(part)]; }
+};
+
+/// A texel as a flat run of floats, of which hosts may keep a copy. What a model lacks has no floats.
+struct TexelPrefetchLayout
+{
+    explicit TexelPrefetchLayout(const Svbrdf& svbrdf);
+
+    bool has(TexelPart part) const { return count[part] > 0; }
+
+    PerTexelPart<uint32_t> first, count;
+    uint32_t size; ///< all floats
+};
+
+/// The parts of one texel, read where they lie: in textures, among a plan's constants or in a prefetched
+/// texel.
+class TexelView
+{
+public:
+    /// A part begins at the address `start + step * texel`. In a texture, `texel` is the texel's number. A
+    /// prefetched texel is itself the address, from which its parts have fixed distances.
+    struct Place
+    {
+        uintptr_t start, step;
+    };
+    using Places = PerTexelPart<Place>;
+
+    TexelView(const Places& places, uintptr_t texel, bool hasUnitNormal)
+        : places_(places), texel_(texel), hasUnitNormal_(hasUnitNormal)
+    {
+    }
+
+    const float* operator[](TexelPart part) const
+    {
+        const Place& place = places_[part];
+        return reinterpret_cast<const float*>(place.start + place.step * texel_);
+    }
+
+    float alpha() const { return std::clamp(*(*this)[TexelPart::Alpha], 0.0f, 1.0f); }
+    /// Of unit length, or zero.
+    brdf::Vector3 normal() const
+    {
+        const brdf::Vector3 stored = vectorAt(TexelPart::Normal);
+        return hasUnitNormal_ ? stored : normalizeVector3(stored);
+    }
+    brdf::Vector3 coatNormal() const { return vectorAt(TexelPart::CoatNormal); }
+
+private:
+    brdf::Vector3 vectorAt(TexelPart part) const
+    {
+        const float* values = (*this)[part];
+        return {values[0], values[1], values[2]};
+    }
+
+    const Places& places_;
+    const uintptr_t texel_;
+    const bool hasUnitNormal_;
+};
+
+} // namespace zel::decode
