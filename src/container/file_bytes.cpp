@@ -13,76 +13,111 @@
 namespace zel::container {
 namespace {
 
-constexpr size_t kWindowSize = 64 * 1024;
+bool isInside(uint64_t address, size_t size, uint64_t fileSize)
+{
+    return address <= fileSize && size <= fileSize - address;
+}
+
+class ImageBytes : public FileBytes
+{
+public:
+    ImageBytes(const void* image, size_t size)
+        : bytes_(std::make_unique_for_overwrite<char[]>(size)), size_(size)
+    {
+        std::copy_n(static_cast<const char*>(image), size, bytes_.get());
+    }
+
+    uint64_t size() const override { return size_; }
+    bool read(uint64_t address, void* to, size_t size) override
+    {
+        if (!isInside(address, size, size_))
+            return false;
+        std::memcpy(to, bytes_.get() + address, size);
+        return true;
+    }
+
+private:
+    std::unique_ptr<char[]> bytes_;
+    size_t size_;
+};
+
+/// Reads ahead, since many small reads are neighbours.
+class DiskBytes : public FileBytes
+{
+public:
+    explicit DiskBytes(const char* path) : file_(open(path, O_RDONLY | O_CLOEXEC))
+    {
+        struct stat status
+        {
+        };
+        if (file_ < 0 || fstat(file_, &status) < 0) {
+            const int error = errno;
+            if (file_ >= 0)
+                close(file_);
+            throw std::system_error(error, std::generic_category());
+        }
+        size_ = status.st_size;
+    }
+    ~DiskBytes() override { close(file_); }
+
+    uint64_t size() const override { return size_; }
+    bool read(uint64_t address, void* to, size_t size) override
+    {
+        if (!isInside(address, size, size_))
+            return false;
+        if (size > kWindowSize / 4)
+            return readFromDisk(address, to, size);
+        if ((address < start_ || address + size > end_) && !moveWindow(address))
+            return false;
+        std::memcpy(to, window_.get() + (address - start_), size);
+        return true;
+    }
+    // Some network drives have no locks.
+    bool lock() const override { return flock(file_, LOCK_SH | LOCK_NB) == 0 || errno == ENOSYS; }
+
+private:
+    static constexpr size_t kWindowSize = 64 * 1024;
+
+    bool moveWindow(uint64_t start)
+    {
+        if (!window_)
+            window_ = std::make_unique_for_overwrite<char[]>(kWindowSize);
+        const uint64_t size = std::min<uint64_t>(kWindowSize, size_ - start);
+        start_ = end_ = start;
+        if (!readFromDisk(start, window_.get(), size))
+            return false;
+        end_ = start + size;
+        return true;
+    }
+
+    bool readFromDisk(uint64_t address, void* to, size_t size) const
+    {
+        for (size_t done = 0; done < size;) {
+            const ssize_t count =
+                pread(file_, static_cast<char*>(to) + done, size - done, static_cast<off_t>(address + done));
+            if (count == 0 || (count < 0 && errno != EINTR))
+                return false;
+            done += std::max<ssize_t>(count, 0);
+        }
+        return true;
+    }
+
+    int file_;
+    uint64_t size_ = 0;
+    std::unique_ptr<char[]> window_;
+    uint64_t start_ = 0, end_ = 0; ///< of the window in the file
+};
 
 } // namespace
 
-FileBytes::FileBytes(const char* path) : file_(open(path, O_RDONLY | O_CLOEXEC))
+std::unique_ptr<FileBytes> openFileBytes(const char* path)
 {
-    struct stat status
-    {
-    };
-    if (file_ < 0 || fstat(file_, &status) < 0) {
-        const int error = errno;
-        if (file_ >= 0)
-            close(file_);
-        throw std::system_error(error, std::generic_category());
-    }
-    size_ = status.st_size;
+    return std::make_unique<DiskBytes>(path);
 }
 
-FileBytes::FileBytes(const void* image, size_t size)
-    : size_(size), image_(std::make_unique_for_overwrite<char[]>(size))
+std::unique_ptr<FileBytes> copyFileBytes(const void* image, size_t size)
 {
-    std::copy_n(static_cast<const char*>(image), size, image_.get());
-}
-
-FileBytes::~FileBytes()
-{
-    if (file_ >= 0)
-        close(file_);
-}
-
-bool FileBytes::read(uint64_t address, void* to, size_t size)
-{
-    if (address > size_ || size > size_ - address)
-        return false;
-    if (image_) {
-        std::memcpy(to, image_.get() + address, size);
-        return true;
-    }
-    if (size > kWindowSize / 4)
-        return readFromDisk(address, to, size);
-    if (address < windowStart_ || address + size > windowStart_ + windowSize_) {
-        if (!window_)
-            window_ = std::make_unique_for_overwrite<char[]>(kWindowSize);
-        windowStart_ = address;
-        windowSize_ = std::min<uint64_t>(kWindowSize, size_ - address);
-        if (!readFromDisk(windowStart_, window_.get(), windowSize_)) {
-            windowSize_ = 0;
-            return false;
-        }
-    }
-    std::memcpy(to, window_.get() + (address - windowStart_), size);
-    return true;
-}
-
-bool FileBytes::readFromDisk(uint64_t address, void* to, size_t size) const
-{
-    for (size_t done = 0; done < size;) {
-        const ssize_t count =
-            pread(file_, static_cast<char*>(to) + done, size - done, static_cast<off_t>(address + done));
-        if (count == 0 || (count < 0 && errno != EINTR))
-            return false;
-        done += std::max<ssize_t>(count, 0);
-    }
-    return true;
-}
-
-bool FileBytes::lock() const
-{
-    // Some network drives have no locks.
-    return file_ < 0 || flock(file_, LOCK_SH | LOCK_NB) == 0 || errno == ENOSYS;
+    return std::make_unique<ImageBytes>(image, size);
 }
 
 } // namespace zel::container

@@ -5,34 +5,25 @@
 
 namespace zel::container {
 
-/// The bytes of a file that is only read: on disk, or an image in memory.
+/// The bytes of an open file as HDF5 sees them.
 class FileBytes
 {
 public:
-    /// Throws std::system_error when the file can't be opened.
-    explicit FileBytes(const char* path);
-    /// Copies the image.
-    FileBytes(const void* image, size_t size);
-    ~FileBytes();
+    FileBytes() = default;
+    virtual ~FileBytes() = default;
     FileBytes(const FileBytes&) = delete;
     FileBytes& operator=(const FileBytes&) = delete;
 
-    uint64_t size() const { return size_; }
+    virtual uint64_t size() const = 0;
     /// False when they don't all lie in the file, or when the disk refuses.
-    bool read(uint64_t address, void* to, size_t size);
+    virtual bool read(uint64_t address, void* to, size_t size) = 0;
     /// Keeps programs away that would write to the file; false when one has it open. Holds until the end.
-    bool lock() const;
-
-private:
-    bool readFromDisk(uint64_t address, void* to, size_t size) const;
-
-    int file_ = -1;
-    uint64_t size_ = 0;
-    std::unique_ptr<char[]> image_;
-
-    // Many small reads are neighbours, so a file on disk is read ahead.
-    std::unique_ptr<char[]> window_;
-    uint64_t windowStart_ = 0, windowSize_ = 0;
+    virtual bool lock() const { return true; }
 };
+
+/// A file on disk, to be read. Throws std::system_error when it can't be opened.
+std::unique_ptr<FileBytes> openFileBytes(const char* path);
+/// A copy of an image in memory.
+std::unique_ptr<FileBytes> copyFileBytes(const void* image, size_t size);
 
 } // namespace zel::container

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <exception>
+#include <utility>
 
 namespace zel::container {
 namespace {
@@ -15,12 +16,9 @@ struct Image
 
 struct OpenFile : H5FD_t
 {
-    template <class... Source>
-    explicit OpenFile(Source... source) : H5FD_t(), bytes(source...)
-    {
-    }
+    explicit OpenFile(std::unique_ptr<FileBytes> bytes) : H5FD_t(), bytes(std::move(bytes)) {}
 
-    FileBytes bytes;
+    std::unique_ptr<FileBytes> bytes;
     haddr_t end = 0; ///< of what HDF5 believes to be the file
 };
 
@@ -40,7 +38,7 @@ H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
         return nullptr;
     const auto* image = static_cast<const Image*>(H5Pget_driver_info(access));
     try {
-        return image ? new OpenFile(image->bytes, image->size) : new OpenFile(path);
+        return new OpenFile(image ? copyFileBytes(image->bytes, image->size) : openFileBytes(path));
     } catch (const std::exception&) { // may not cross HDF5
         return nullptr;
     }
@@ -72,16 +70,16 @@ hid_t registerDriver()
         opened(file).end = end;
         return herr_t{0};
     };
-    driver.get_eof = [](const H5FD_t* file, H5FD_mem_t) { return haddr_t{opened(file).bytes.size()}; };
+    driver.get_eof = [](const H5FD_t* file, H5FD_mem_t) { return haddr_t{opened(file).bytes->size()}; };
     driver.get_handle = [](H5FD_t* file, hid_t, void** handle) {
-        *handle = &opened(file).bytes;
+        *handle = opened(file).bytes.get();
         return herr_t{0};
     };
     driver.read = [](H5FD_t* file, H5FD_mem_t, hid_t, haddr_t address, size_t size, void* to) {
-        return opened(file).bytes.read(address, to, size) ? 0 : -1;
+        return opened(file).bytes->read(address, to, size) ? 0 : -1;
     };
     driver.write = [](H5FD_t*, H5FD_mem_t, hid_t, haddr_t, size_t, const void*) { return -1; };
-    driver.lock = [](H5FD_t* file, hbool_t) { return opened(file).bytes.lock() ? 0 : -1; };
+    driver.lock = [](H5FD_t* file, hbool_t) { return opened(file).bytes->lock() ? 0 : -1; };
     return registeredDriver = H5FDregister(&driver);
 }
 
