@@ -2,41 +2,50 @@
 
 #include <algorithm>
 #include <array>
-#include <functional>
-
-#include "base/immortal.h"
+#include <atomic>
+#include <chrono>
+#include <exception>
+#include <optional>
 
 namespace zel::base {
 
 namespace {
 
-struct SeededEngine
+std::mt19937 makeThreadsEngine()
 {
-    SeededEngine() { seedRandomEngineFromDevice(engine); }
-    std::mt19937 engine;
-};
+    std::optional<std::random_device> device; // not opened before a failure is caught
+    return makeSeededEngine([&] { return device ? (*device)() : device.emplace()(); });
+}
 
 } // namespace
 
-void seedRandomEngineFromDevice(std::mt19937& engine)
+std::mt19937 makeSeededEngine(const std::function<uint32_t()>& source)
 {
-    std::random_device device;
-    std::array<uint32_t, std::mt19937::state_size> words;
-    std::generate(words.begin(), words.end(), std::ref(device));
+    static std::atomic<uint32_t> numEngines = 0;
+
+    std::array<uint32_t, std::mt19937::state_size> words{};
+    try {
+        std::ranges::generate(words, source);
+    } catch (const std::exception&) {
+        const auto now = static_cast<uint64_t>(std::chrono::system_clock::now().time_since_epoch().count());
+        words[0] = static_cast<uint32_t>(now);
+        words[1] = static_cast<uint32_t>(now >> 32);
+        words[2] = ++numEngines;
+    }
     std::seed_seq seed(words.begin(), words.end());
-    engine.seed(seed);
+    return std::mt19937(seed);
 }
 
 std::mt19937& sampleSourceEngine()
 {
-    static Immortal<SeededEngine> seeded;
-    return seeded->engine;
+    static thread_local std::mt19937 engine = makeThreadsEngine();
+    return engine;
 }
 
 std::mt19937& apertureEngine()
 {
-    static Immortal<SeededEngine> seeded;
-    return seeded->engine;
+    static thread_local std::mt19937 engine = makeThreadsEngine();
+    return engine;
 }
 
 } // namespace zel::base

@@ -206,10 +206,21 @@ std::vector<std::wstring> decodeStringList(std::span<const std::string> texts, b
     return wide;
 }
 
+template <class Text>
+static bool areEqualIgnoringCase(Text a, Text b)
+{
+    const auto lower = [](auto c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; };
+    return std::ranges::equal(a, b, {}, lower, lower);
+}
+
 bool equalsIgnoringCase(std::string_view a, std::string_view b)
 {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; };
-    return std::ranges::equal(a, b, {}, lower, lower);
+    return areEqualIgnoringCase(a, b);
+}
+
+bool equalsIgnoringCase(std::wstring_view a, std::wstring_view b)
+{
+    return areEqualIgnoringCase(a, b);
 }
 
 std::string writeBracketedList(std::string_view characters)

@@ -58,6 +58,7 @@ std::vector<std::wstring> decodeStringList(std::span<const std::string> texts, b
 
 /// Folds the case of ASCII letters only, whatever the host's locale.
 bool equalsIgnoringCase(std::string_view a, std::string_view b);
+bool equalsIgnoringCase(std::wstring_view a, std::wstring_view b);
 
 /// "[a b c]" for "abc", and nothing for nothing: how messages name the TypeKey that they miss.
 std::string writeBracketedList(std::string_view characters);

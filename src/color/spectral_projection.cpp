@@ -49,6 +49,12 @@ bool areEqual(std::span<const float> a, std::span<const float> b, float scale, b
         a, b, [&](float x, float y) { return exactly ? x == y : quantize(x, scale) == quantize(y, scale); });
 }
 
+bool areEqual(const SampledSpectrum& a, const SampledSpectrum& b, bool exactly)
+{
+    return areEqual(a.wavelengths, b.wavelengths, kWavelengthsPerNanometre, exactly) &&
+           areEqual(a.values, b.values, kValuesPerUnit, exactly);
+}
+
 std::span<const float> allValues(const SpectrumArray& spectra)
 {
     return {spectra.values.data(), static_cast<size_t>(spectra.values.size())};
@@ -67,6 +73,11 @@ bool areSameMatrix(const MatrixColorTransformPointer& a, const MatrixColorTransf
 }
 
 } // namespace
+
+bool areApprox(const SampledSpectrum& a, const SampledSpectrum& b)
+{
+    return areEqual(a, b, false);
+}
 
 CanonicalSpectralProjectionSpec::CanonicalSpectralProjectionSpec(Definition definition)
     : definition_(std::move(definition))
@@ -180,9 +191,7 @@ bool CanonicalSpectralProjectionSpec::hasSameMeaning(const CanonicalSpectralProj
     const CieIlluminant x = effectiveIlluminant(), y = other.effectiveIlluminant();
     if (!x.empty() && !y.empty())
         return x == y;
-    const SampledSpectrum lightX = illuminantSpectrum(), lightY = other.illuminantSpectrum();
-    return areEqual(lightX.wavelengths, lightY.wavelengths, kWavelengthsPerNanometre, exactly) &&
-           areEqual(lightX.values, lightY.values, kValuesPerUnit, exactly);
+    return areEqual(illuminantSpectrum(), other.illuminantSpectrum(), exactly);
 }
 
 FloatMatrix CanonicalSpectralProjectionSpec::projectionMatrix(std::span<const float> grid,

@@ -25,6 +25,9 @@ constexpr std::optional<float> forcedStep(SpectralResampling resampling)
     return resampling == SpectralResampling::FineGrid ? std::optional(1.0f) : std::nullopt;
 }
 
+/// The same wavelengths and values up to rounding.
+bool areApprox(const SampledSpectrum& a, const SampledSpectrum& b);
+
 /// The channels that a spectrum has before any matrix: those of an observer or of explicit response curves,
 /// under an illuminant. Immutable, and shared by all colour spaces that build on it.
 class CanonicalSpectralProjectionSpec

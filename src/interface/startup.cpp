@@ -1,6 +1,5 @@
 #include <hdf5.h>
 
-#include "base/random_engines.h"
 #include "container/node_registry.h"
 #include "decode/cpu/decoder_registry.h"
 #include "decode/texture/decoder_registry.h"
@@ -19,8 +18,6 @@ namespace zel::interface {
     container::createRegisteredNode({});
     decode::createCPUDecoderByKey({});
     decode::createTextureDecoderByKey({});
-    base::sampleSourceEngine();
-    base::apertureEngine();
     return true;
 }();
 

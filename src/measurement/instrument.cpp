@@ -1,0 +1,43 @@
+#include "measurement/instrument.h"
+
+#include <algorithm>
+
+#include "measurement/geometry_names.h"
+
+namespace zel::measurement {
+
+std::wstring DeviceDescription::getDescription() const
+{
+    std::wstring text = manufacturer;
+    if (!model.empty())
+        text += (text.empty() ? L"" : L" ") + model;
+    if (text.empty())
+        text = L"unkown device"; // as hosts know it
+    if (!serialNumber.empty())
+        text += L" S/N " + serialNumber;
+    return text;
+}
+
+std::vector<GeometryPointer> DeviceDescription::findGeometries(std::wstring_view text) const
+{
+    std::vector<GeometryPointer> found;
+    std::ranges::copy_if(geometries, std::back_inserter(found),
+                         [&](const GeometryPointer& geometry) { return matchesName(*geometry, text); });
+    return found;
+}
+
+GeometryPointer DeviceDescription::findGeometry(std::wstring_view text) const
+{
+    const auto found = std::ranges::find_if(
+        geometries, [&](const GeometryPointer& geometry) { return matchesName(*geometry, text); });
+    return found == geometries.end() ? nullptr : *found;
+}
+
+GeometryPointer DeviceDescription::addGeometry(GeometryPointer geometry)
+{
+    const auto equal =
+        std::ranges::find_if(geometries, [&](const GeometryPointer& own) { return own->equals(*geometry); });
+    return equal == geometries.end() ? geometries.emplace_back(std::move(geometry)) : *equal;
+}
+
+} // namespace zel::measurement

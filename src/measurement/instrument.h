@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "measurement/geometry.h"
+
+namespace zel::measurement {
+
+/// An instrument and the geometries that it measures. Immutable once it is made, and shared by measurements.
+struct DeviceDescription
+{
+    enum class Kind { SingleAngle, MultiAngle, Sphere };
+
+    Kind kind;
+    std::wstring manufacturer = {}, model = {}, serialNumber = {}, calibrationStandard = {};
+    std::vector<GeometryPointer> geometries = {};
+    GeometryPointer previewGeometry = {}; ///< whose samples show what was measured; may be null
+
+    /// Manufacturer, model and serial number, as far as they are known.
+    std::wstring getDescription() const;
+    /// The geometries that the text names, by matchesName.
+    std::vector<GeometryPointer> findGeometries(std::wstring_view text) const;
+    /// The first of these, or null.
+    GeometryPointer findGeometry(std::wstring_view text) const;
+    /// Adds the geometry unless there is an equal one already. The one that the instrument has.
+    GeometryPointer addGeometry(GeometryPointer geometry);
+};
+
+using DevicePointer = std::shared_ptr<const DeviceDescription>;
+
+} // namespace zel::measurement

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "base/image.h"
+#include "measurement/geometry.h"
+#include "measurement/sample_color_spec.h"
+
+namespace zel::measurement {
+
+/// What an instrument saw in one geometry. Immutable once it is made, and shared.
+struct Sample
+{
+    enum class Kind { Reflectance, Transmittance, Gloss };
+
+    Kind kind;
+    GeometryPointer geometry;
+    SampleColorSpec colorSpec;
+    base::Image<float> values; ///< a pixel for each position, from the top left one on
+    std::optional<std::wstring> name = {};
+
+    /// The measured channels at one position. Throws std::out_of_range where there is none, and
+    /// std::runtime_error where the file has fewer channels than the specification.
+    std::span<const float> getValue(uint64_t row, uint64_t column) const;
+    /// What a value is multiplied by to become a reflectance factor. Throws std::runtime_error where the
+    /// light doesn't reach the sample's face.
+    float getReflectanceFactorScale() const;
+    /// All values times that.
+    base::Image<float> getReflectanceFactors() const;
+
+    /// Whether the channels are those of a spectrum or of a colour, and not the response of a sensor.
+    bool isColor() const { return !std::holds_alternative<color::SampledSpectrum>(colorSpec); }
+};
+
+using SamplePointer = std::shared_ptr<const Sample>;
+
+} // namespace zel::measurement
