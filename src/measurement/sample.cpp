@@ -6,12 +6,12 @@ namespace zel::measurement {
 
 std::span<const float> Sample::getValue(uint64_t row, uint64_t column) const
 {
-    if (row >= values.height() || column >= values.width())
+    if (row >= values->height() || column >= values->width())
         throw std::out_of_range("no value for (" + std::to_string(row) + ", " + std::to_string(column) + ")");
     const uint64_t numChannels = getNumChannels(colorSpec);
-    if (values.channels() < numChannels)
+    if (values->channels() < numChannels)
         throw std::runtime_error("measurement sample has fewer channels than its color specification");
-    return {values.pixel(column, row), numChannels};
+    return {values->pixel(column, row), numChannels};
 }
 
 float Sample::getReflectanceFactorScale() const
@@ -30,7 +30,7 @@ float Sample::getReflectanceFactorScale() const
 base::Image<float> Sample::getReflectanceFactors() const
 {
     const float scale = getReflectanceFactorScale();
-    base::Image<float> factors = values;
+    base::Image<float> factors = *values;
     for (float *value = factors.data(), *end = factors.dataEnd(); value != end; ++value)
         *value *= scale;
     return factors;

@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "base/image.h"
+#include "items/resource.h"
 #include "measurement/geometry.h"
 #include "measurement/sample_color_spec.h"
 
@@ -19,7 +19,7 @@ struct Sample
     Kind kind;
     GeometryPointer geometry;
     SampleColorSpec colorSpec;
-    base::Image<float> values; ///< a pixel for each position, from the top left one on
+    items::TexturePointer values; ///< a pixel for each position, from the top left one on
     std::optional<std::wstring> name = {};
 
     /// The measured channels at one position. Throws std::out_of_range where there is none, and

@@ -31,10 +31,14 @@ MaterialBuilder::Svbrdf MaterialBuilder::addSvbrdf()
 
 void MaterialBuilder::set(const GroupBuilder& model, const std::string& parameter, const TestTexture& texture)
 {
-    const std::string location = parameter + std::to_string(numResources_++);
-    model.group("@Resources", "Collection<ResourceOperator>")
-        .group(parameter, "ResourceLookupOperator")
-        .list("ResourceLocations", {location});
+    addLookup(model.group("@Resources", "Collection<ResourceOperator>"), parameter, texture);
+}
+
+void MaterialBuilder::addLookup(const GroupBuilder& holder, const std::string& name,
+                                const TestTexture& texture)
+{
+    const std::string location = name + std::to_string(numResources_++);
+    holder.group(name, "ResourceLookupOperator").list("ResourceLocations", {location});
 
     const hsize_t numTexels = texture.width * texture.height;
     const bool isTexture = texture.sizeMM > 0 || numTexels > 1;
@@ -64,6 +68,13 @@ void MaterialBuilder::addColorSpec(std::string_view name)
     const GroupBuilder spec = specs.group(name, "ColorSpec");
     if (name == "400,500,600 nm") {
         spec.set("Type", "Spectral").set("Wavelengths", {400.0f, 500.0f, 600.0f});
+        return;
+    }
+    if (name == "sensor") {
+        spec.group("@SpectralSpec", "SpectralSpec")
+            .group("@SpectralResponse", "SpectrumArray")
+            .set("Wavelengths", {400.0f, 500.0f, 600.0f})
+            .set("Data", {0.5f, 1.0f, 0.25f}, {1, 3});
         return;
     }
     const GroupBuilder colors = spec.group("@Chromaticities", "Regular");

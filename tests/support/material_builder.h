@@ -8,9 +8,9 @@ namespace zel::test {
 struct TestTexture
 {
     hsize_t width = 1, height = 1;
-    std::vector<float> values; ///< a texel's channels lie together
-    float sizeMM = 0.0f;       ///< 0: no texture, or one without a size
-    std::string_view colorSpec = ""; ///< "sRGB,E", "XYZ,E" or "400,500,600 nm"
+    std::vector<float> values;       ///< a texel's channels lie together
+    float sizeMM = 0.0f;             ///< 0: no texture, or one without a size
+    std::string_view colorSpec = ""; ///< "sRGB,E", "XYZ,E", "400,500,600 nm" or "sensor"
     std::string_view origin = "";
 };
 
@@ -39,6 +39,8 @@ public:
 
     /// Gives a model or filter a parameter.
     void set(const GroupBuilder& model, const std::string& parameter, const TestTexture& texture);
+    /// A look-up of that name, with the resource that it leads to.
+    void addLookup(const GroupBuilder& holder, const std::string& name, const TestTexture& texture);
 
 private:
     void addColorSpec(std::string_view name);

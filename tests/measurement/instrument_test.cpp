@@ -1,0 +1,85 @@
+#include "measurement/instrument_family.h"
+
+#include <gtest/gtest.h>
+
+namespace zel::measurement {
+namespace {
+
+using Names = std::vector<std::wstring>;
+
+Names namesOf(const std::vector<GeometryPointer>& geometries)
+{
+    Names names;
+    for (const GeometryPointer& geometry : geometries)
+        names.push_back(geometry->name);
+    return names;
+}
+
+TEST(InstrumentTest, ModelsOfTheFamilyMeasureTheirGeometries)
+{
+    const Names qd56 = {L"45as-15", L"45as15", L"45as25", L"45as45", L"45as75", L"45as110"};
+    Names qd58 = qd56;
+    for (const wchar_t* name : {L"45as25az90", L"45as25az-90", L"45as60az125.3", L"45as60az-125.3",
+                                L"15as-15", L"15as15", L"15as-45", L"15as45", L"15as80", L"15as38.3az43",
+                                L"15as38.3az-43", L"15as46.9az104.5", L"15as46.9az-104.5"})
+        qd58.push_back(name);
+    Names unofficial = qd58;
+    for (const wchar_t* name : {L"45as0", L"15as-30", L"15as-5"})
+        unofficial.push_back(name);
+
+    const struct
+    {
+        DeviceDescription device;
+        std::wstring model;
+        Names geometries;
+    } cases[] = {
+        {makeQD5xDeviceDescription(QD5xModel(L"QD51_OEM"), {}), L"QD51", {L"45as25", L"45as45", L"45as75"}},
+        {makeQD5xDeviceDescription(QD5xModel(L"QD52"), {}), L"QD52", {}},
+        {makeQD5xDeviceDescription(QD5xModel(L"VW54"), {}), L"QD54", {qd56.begin() + 1, qd56.end()}},
+        {makeQD5xDeviceDescription(QD5xModel(L"VT56"), {}), L"QD56", qd56},
+        {makeQD5xDeviceDescription(QD5xModel(L"VT58"), {}), L"QD58", qd58},
+        {makeQD5xDeviceDescription({}, {}), L"Unidentified QD5x", {}},
+        {makeQD58UnofficialGeometriesDeviceDescription({}), L"Unidentified QD5x", unofficial},
+    };
+    for (const auto& [device, model, geometries] : cases) {
+        SCOPED_TRACE(testing::PrintToString(model));
+        EXPECT_EQ(device.model, model);
+        EXPECT_EQ(namesOf(device.geometries), geometries);
+        EXPECT_EQ(device.previewGeometry, device.findGeometry(L"45AS45"));
+        EXPECT_EQ(device.previewGeometry != nullptr, !geometries.empty());
+        for (const GeometryPointer& geometry : device.geometries)
+            EXPECT_EQ(device.findGeometries(geometry->name), std::vector{geometry});
+    }
+}
+
+TEST(InstrumentTest, DescriptionsNameWhatIsKnown)
+{
+    const struct
+    {
+        DeviceDescription device;
+        std::wstring text;
+    } cases[] = {
+        {{.kind = {}, .manufacturer = L"Maker", .model = L"M1", .serialNumber = L"42"}, L"Maker M1 S/N 42"},
+        {{.kind = {}, .model = L"M1"}, L"M1"},
+        {{.kind = {}, .serialNumber = L"42"}, L"unkown device S/N 42"},
+        {{.kind = {}}, L"unkown device"},
+    };
+    for (const auto& [device, text] : cases)
+        EXPECT_EQ(device.getDescription(), text);
+}
+
+TEST(InstrumentTest, EqualGeometriesAreAddedOnce)
+{
+    DeviceDescription device = makeQD5xDeviceDescription(QD5xModel::QD51, {});
+    auto renamed = std::make_shared<Geometry>(*device.geometries[1]);
+    renamed->name = L"centre";
+    EXPECT_EQ(device.addGeometry(renamed), device.geometries[1]);
+    auto unlit = std::make_shared<Geometry>(*renamed);
+    unlit->illumination = {};
+    EXPECT_EQ(device.addGeometry(unlit), unlit);
+    EXPECT_EQ(device.addGeometry(unlit), unlit);
+    EXPECT_EQ(device.geometries.size(), 5u);
+}
+
+} // namespace
+} // namespace zel::measurement
