@@ -32,30 +32,45 @@ struct LobeAlbedo
 };
 
 /// What a GGX lobe with height-correlated masking reflects of light that arrives at cosine `mu`: the mean of
-/// G (v.h) / (mu (n.h)) over half vectors that are distributed like the lobe.
+/// G2 / G1 over the half vectors that are visible from there. Stretched to a hemisphere, these are
+/// distributed like the points of a disk, half of which is tilted towards the light.
 LobeAlbedo ggxAlbedo(double alpha, double mu)
 {
-    constexpr int kRadial = 768;
+    constexpr int kRadial = 256;
     constexpr int kAzimuth = 256;
-    const double a2 = alpha * alpha;
-    const double sinMu = std::sqrt(1.0 - mu * mu);
-    const auto lambda = [a2](double cosine) {
-        return 0.5 * (std::sqrt(1.0 + a2 * (1.0 - cosine * cosine) / (cosine * cosine)) - 1.0);
+    const auto lambda = [alpha](double cosine) {
+        return 0.5 * (std::sqrt(1.0 + alpha * alpha * (1.0 / (cosine * cosine) - 1.0)) - 1.0);
     };
     const double lambdaView = lambda(mu);
+    const double sinMu = std::sqrt(1.0 - mu * mu);
+    const double length = std::hypot(alpha * sinMu, mu);
+    const double stretchedSin = alpha * sinMu / length;
+    const double stretchedCos = mu / length;
+    const double tilt = 0.5 * (1.0 + stretchedCos);
 
     LobeAlbedo sum{0.0, 0.0};
     for (int i = 0; i < kRadial; ++i) {
-        const double u = cellCentre(i, kRadial);
-        const double cosHalf = std::sqrt((1.0 - u) / (1.0 + (a2 - 1.0) * u));
-        const double sinHalf = std::sqrt(1.0 - cosHalf * cosHalf);
+        // Finer towards the rim, where few half vectors decide whether a smooth lobe loses light.
+        const double toRim = cellCentre(i, kRadial);
+        const double radius = std::sqrt(1.0 - toRim * toRim);
         for (int j = 0; j < kAzimuth; ++j) {
-            const double viewHalf = mu * cosHalf + sinMu * sinHalf * std::cos(kPi * cellCentre(j, kAzimuth));
+            // One half of the disk mirrors the other.
+            const double angle = kPi * (cellCentre(j, kAzimuth) - 0.5);
+            const double across = radius * std::cos(angle);
+            const double rim = std::sqrt(1.0 - across * across);
+            const double up = (1.0 - tilt) * rim + tilt * radius * std::sin(angle);
+            const double forward = std::sqrt(std::max(0.0, 1.0 - across * across - up * up));
+
+            const double x = alpha * (forward * stretchedSin - up * stretchedCos);
+            const double y = alpha * across;
+            const double z = std::max(0.0, forward * stretchedCos + up * stretchedSin);
+            const double halfLength = std::sqrt(x * x + y * y + z * z);
+            const double cosHalf = z / halfLength;
+            const double viewHalf = (sinMu * x + mu * z) / halfLength;
             const double cosLight = 2.0 * viewHalf * cosHalf - mu;
-            if (viewHalf <= 0.0 || cosLight <= 0.0)
+            if (cosLight <= 0.0)
                 continue;
-            const double masking = 1.0 / (1.0 + lambdaView + lambda(cosLight));
-            const double weight = masking * viewHalf / (mu * cosHalf);
+            const double weight = 2.0 * toRim * (1.0 + lambdaView) / (1.0 + lambdaView + lambda(cosLight));
             sum.plain += weight;
             sum.schlick += weight * std::pow(1.0 - viewHalf, 5);
         }

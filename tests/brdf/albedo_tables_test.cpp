@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "brdf/albedo_tables.h"
+#include "brdf/ggx_model.h"
+#include "directions.h"
 
 namespace zel::brdf {
 namespace {
@@ -30,6 +32,22 @@ TEST(AlbedoTables, SheenKeepsTheFractionBeyondItsEdges)
     for (float input :
          {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity(), 1e30f})
         lookupCharlieSheenAlbedo(input, input); // must not index outside the table
+}
+
+TEST(AlbedoTables, HoldWhatMirrorsReflectUpToTheHorizon)
+{
+    const auto model = makeGgxModel({.isHeightCorrelated = true});
+    for (int i : {14, 19, 28})
+        for (int j : {0, 1, 20}) {
+            // Entries stand for the middles of 32 cells.
+            const float sqrtAlpha = (static_cast<float>(i) + 0.5f) / 32.0f;
+            const float alpha = sqrtAlpha * sqrtAlpha;
+            const double theta = std::acos((j + 0.5) / 32.0) * 180.0 / std::numbers::pi;
+            const double reflected = integrateHemisphere(400, [&](const Vector3& light) {
+                return evaluate(*model, light, direction(theta), 0, 1, &alpha);
+            });
+            EXPECT_NEAR(kGgxAlbedo[i * 32 + j], reflected, 1e-3) << "entry " << i << ", " << j;
+        }
 }
 
 /// A smoother surface loses less light between its facets, and no lobe reflects more than it gets.
