@@ -50,9 +50,8 @@ bool convertWardCovarianceTexture(int targetSystem, RepresentationParameter para
     output.setSize(extents.width, extents.height, extents.depth, wantsLobes || wantsVector ? 2 : 1);
     float* out = output.data();
     for (uint64_t i = 0; i < output.numPixels(); ++i) {
-        // Without a texture every entry counts as 1, beyond all limits.
-        const SymmetricMatrix2 m =
-            covariances ? wardCovarianceMatrix(covariances->data() + 3 * i) : SymmetricMatrix2{1, 1, 1};
+        static constexpr float kNoLobe[] = {0.5f, 0.0f, 0.5f};
+        const SymmetricMatrix2 m = wardCovarianceMatrix(covariances ? covariances->data() + 3 * i : kNoLobe);
         if (wantsLobes) {
             const float sum = m.xx + m.yy;
             const float distance = eigenvalueDistance(m);

@@ -32,6 +32,8 @@ struct TextureRequest
     std::optional<base::ImageExtents> extents = {};
     /// A larger size repeats the texture, a smaller one crops it.
     std::optional<SizeMM> sizeMM = {};
+    /// Otherwise each texel is a stored one, as those of "AnisoRotation" always are.
+    bool interpolates = true;
     color::ColorSpecPointer colorSpec = {};
     color::ColorTransformPointer transform = {}; ///< takes the place of the one to `colorSpec`
 };

@@ -49,9 +49,11 @@ bool canMeet(std::span<const Resource::Plane> planes, const base::ImageExtents& 
     return isReasonableSize(extents, numValues);
 }
 
-/// The channels of all planes, one after the other.
+/// The channels of all planes, one after the other. `resize(texture, plane)` brings each to the wanted size,
+/// or answers null.
+template <class Resize>
 std::shared_ptr<Texture> gatherPlanes(std::span<const Resource::Plane> planes, size_t level,
-                                      const base::ImageExtents& wanted, const TextureResizing& resizing)
+                                      const base::ImageExtents& wanted, const Resize& resize)
 {
     auto output = std::make_shared<Texture>(wanted);
     uint64_t channel = 0;
@@ -62,8 +64,10 @@ std::shared_ptr<Texture> gatherPlanes(std::span<const Resource::Plane> planes, s
         if (texture->isEmpty() || texture->depth() != wanted.depth ||
             channel + texture->channels() > wanted.channels)
             return nullptr;
-        base::copyImageChannels(*output, channel, 0, texture->channels(),
-                                *resizeTextureToPhysicalSize(texture, resizing));
+        const TexturePointer resized = resize(texture, plane);
+        if (!resized)
+            return nullptr;
+        base::copyImageChannels(*output, channel, 0, texture->channels(), *resized);
         channel += texture->channels();
     }
     return channel == wanted.channels ? output : nullptr;
@@ -166,9 +170,13 @@ Conversion gather(const Resource& resource, const TextureRequest& request)
 
     const SizeMM size{resource.widthMM, resource.heightMM};
     const TextureResizing resizing{size, request.sizeMM.value_or(size), wanted.width, wanted.height,
-                                   resource.channel != base::TextureChannel::AnisoRotation};
+                                   request.interpolates &&
+                                       resource.channel != base::TextureChannel::AnisoRotation};
     return {planes.size() == 1 ? gatherPlane(planes.front(), request.level, wanted, resizing)
-                               : gatherPlanes(planes, request.level, wanted, resizing),
+                               : gatherPlanes(planes, request.level, wanted,
+                                              [&](const TexturePointer& texture, const Resource::Plane&) {
+                                                  return resizeTextureToPhysicalSize(texture, resizing);
+                                              }),
             transform, resource.hasOtherOrigin(request.origin) && wanted.height > 1};
 }
 
@@ -196,13 +204,22 @@ bool Resource::mergePlanes()
         return !planes.empty();
     auto merged = std::make_shared<MipChain>();
     for (size_t level = 0; level < getNumLevels(); ++level) {
-        const base::ImageExtents extents{maxWidthPixel(level), maxHeightPixel(level), getLevelExtent(0).depth,
-                                         getNumChannels()};
+        const PixelSize size = getPixelSize(level);
+        const base::ImageExtents extents{size.width, size.height, getLevelExtent(0).depth, getNumChannels()};
         if (!canMeet(planes, extents))
             return false;
-        const auto texture = gatherPlanes(
-            planes, level, extents,
-            {{}, {}, extents.width, extents.height, channel != base::TextureChannel::AnisoRotation});
+        // Planes repeat over the surface, so their edges meet when they are drawn at another size.
+        const auto draw = [&](const TexturePointer& texture, const Plane& plane) -> TexturePointer {
+            if (texture->width() == size.width && texture->height() == size.height)
+                return texture;
+            Resource alone;
+            alone.copyPropertiesFrom(*this);
+            alone.planes.push_back(plane);
+            auto drawn = std::make_shared<Texture>();
+            return alone.renderToTexture(*drawn, textureOrigin, size, {widthMM, heightMM}, {}) ? drawn
+                                                                                               : nullptr;
+        };
+        const auto texture = gatherPlanes(planes, level, extents, draw);
         if (!texture)
             return false;
         merged->push_back(std::move(*texture));

@@ -211,6 +211,24 @@ Coated addCoated(MaterialBuilder& material)
     return {coat, models.group("0", "LambertDiffuseModel"), models.group("1", "WardSpecularModel")};
 }
 
+TEST(TextureDecoder, SpectraAreTintedBeforeTheyBecomeColors)
+{
+    const auto decodeColor = [](const Values& texel, std::initializer_list<float> tint) {
+        ZelFileBuilder builder;
+        MaterialBuilder material(builder);
+        const auto svbrdf = material.addSvbrdf();
+        material.set(svbrdf.diffuse, "Color",
+                     {.width = 2, .values = join(texel, texel), .sizeMM = 20, .colorSpec = "400,500,600 nm"});
+        svbrdf.diffuse.set("Modulate", tint);
+        return findTexture(*decode(builder, "XYZ,E"), "DiffuseColor").values;
+    };
+    const Values tinted = decodeColor({0.1f, 0.2f, 0.8f}, {0.5f, 0.25f, 0.75f});
+    const Values multiplied = decodeColor({0.05f, 0.05f, 0.6f}, {1, 1, 1});
+    ASSERT_EQ(tinted.size(), 6u);
+    for (size_t i = 0; i < tinted.size(); ++i)
+        EXPECT_NEAR(tinted[i], multiplied[i], 1e-6f) << i;
+}
+
 TEST(TextureDecoder, HasATextureForWhatTheMaterialHasOrItsModelsNeed)
 {
     using Names = std::vector<std::string>;
@@ -273,6 +291,30 @@ TEST(TextureDecoder, HasATextureForWhatTheMaterialHasOrItsModelsNeed)
             names.push_back(name);
         EXPECT_EQ(names, c.textures);
         EXPECT_EQ(decoder->hasClearCoat(), c.hasCoat);
+    }
+}
+
+TEST(TextureDecoder, EveryTexelOfACovarianceHasItsOwnAngle)
+{
+    // Rough along the first axis, then along the second, which stands a quarter turn from it.
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto models =
+        material.addRepresentation("Svbrdf", "SVBRDF").group("@Operands", "Enumeration<Representation>");
+    models.group("0", "LambertDiffuseModel");
+    const auto specular = models.group("1", "WardSpecularModel").set("Anisotropic", true);
+    material.set(specular, "Lobes", {.width = 2, .values = {0.4f, 0, 0.2f, 0.2f, 0, 0.4f}, .sizeMM = 20});
+    material.set(specular, "AnisoRotation", {.values = {-0.5f}});
+    const Decoder decoder = decode(builder);
+    ASSERT_TRUE(decoder);
+    const Texture lobes = findTexture(*decoder, "SpecularLobe");
+    const Texture angles = findTexture(*decoder, "AnisoRotation");
+    EXPECT_EQ(angles.extents, (std::array{2, 1, 1, 1}));
+    EXPECT_EQ(angles.widthMM, 20);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_NEAR(lobes.values[2 * i], 0.4f, 1e-6f);
+        EXPECT_NEAR(lobes.values[2 * i + 1], 0.2f, 1e-6f);
+        EXPECT_NEAR(angles.values[i], i == 0 ? -0.5f : kPi / 2 - 0.5f, 1e-6f);
     }
 }
 

@@ -235,5 +235,12 @@ TEST(Resource, MergedPlanesGiveTheSameTextures)
         << "the mean of the other plane";
 }
 
+TEST(Resource, MergingDrawsSmallerPlanesAsTheyRepeat)
+{
+    const auto resource = makeTexture({{{4, 1, 1, {1, 2, 3, 4}}}, {{2, 1, 1, {0, 1}}}}, {10, 10});
+    ASSERT_TRUE(resource->mergePlanes());
+    EXPECT_EQ(valuesOf(resource->loadTexture({})), (Floats{1, 0.25f, 2, 0.25f, 3, 0.75f, 4, 0.75f}));
+}
+
 } // namespace
 } // namespace zel::items

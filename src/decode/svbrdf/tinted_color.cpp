@@ -7,10 +7,10 @@ using items::Resource;
 
 namespace {
 
-bool shareTrichromaticSpec(const Resource& a, const Resource& b)
+bool shareColorSpec(const Resource& a, const Resource& b)
 {
-    return a.colorSpec() && b.colorSpec() && !a.colorSpec()->isSpectral() &&
-           a.colorSpec()->getNumChannels() == 3 && a.colorSpec()->equals(*b.colorSpec());
+    return a.colorSpec() && b.colorSpec() && a.getNumChannels() == b.getNumChannels() &&
+           a.colorSpec()->equals(*b.colorSpec());
 }
 
 Resource::Route makeRoute(const FloatMatrix& matrix)
@@ -28,10 +28,11 @@ Resource::Route getTintedColorTransform(const Resource& color, const Resource* t
     if (!tint || !route.exists)
         return route;
 
-    if (route.transform && shareTrichromaticSpec(color, *tint)) {
-        // Red times red is red only where both are colours of the same primaries.
-        Eigen::Vector3f factor;
-        if (!tint->sampleAt({factor.data(), 3}, {}, {}, false))
+    if (route.transform && shareColorSpec(color, *tint)) {
+        // Red times red is red only where both are colours of the same channels.
+        const uint64_t numChannels = route.transform->getNumInputChannels();
+        Eigen::VectorXf factor(numChannels);
+        if (!tint->sampleAt({factor.data(), numChannels}, {}, {}, false))
             return {false, nullptr};
         return makeRoute(factor.asDiagonal() * computeTransformMatrix(*route.transform));
     }

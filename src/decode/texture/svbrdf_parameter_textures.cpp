@@ -5,6 +5,7 @@
 #include "base/logging.h"
 #include "base/progress_counter.h"
 #include "decode/svbrdf/tinted_color.h"
+#include "items/texture_resizing.h"
 
 namespace zel::decode {
 
@@ -72,6 +73,15 @@ struct Source
     ResourcePointer lobes; ///< where the model computes the parameter from them too
 };
 
+items::SizeMM getSizeMM(const Source& source)
+{
+    items::SizeMM size;
+    for (const Resource* resource : {source.resource.get(), source.lobes.get()})
+        if (resource)
+            size = {std::max(size.width, resource->widthMM), std::max(size.height, resource->heightMM)};
+    return size;
+}
+
 std::vector<Source> listSources(const Svbrdf& svbrdf)
 {
     std::vector<Source> sources;
@@ -133,16 +143,29 @@ public:
 private:
     TexturePointer convert(const Source& source) const
     {
-        const TexturePointer own =
-            source.resource ? source.resource->loadTexture({.origin = origin_}) : nullptr;
-        base::ImageExtents extents = own ? own->extents() : base::ImageExtents{1, 1, 1, 0};
-        TexturePointer lobes;
-        if (source.lobes) {
-            extents.channels = model_.getParameterChannelCount(P::SpecularLobes);
-            lobes = source.lobes->loadTexture(
-                {.origin = origin_, .extents = own ? std::optional(extents) : std::nullopt});
-            extents = lobes ? lobes->extents() : extents;
-        }
+        // A parameter meets the lobes at the larger size, where each texel has an angle of its own.
+        base::ImageExtents extents{1, 1, 1, uint64_t(model_.getParameterChannelCount(P::SpecularLobes))};
+        double numValues = 0;
+        for (const Resource* resource : {source.resource.get(), source.lobes.get()})
+            if (resource) {
+                extents.width = std::max(extents.width, resource->maxWidthPixel());
+                extents.height = std::max(extents.height, resource->maxHeightPixel());
+                numValues += items::countValues(resource->getLevelExtent(0));
+            }
+        if (!items::isReasonableSize(extents, numValues))
+            return nullptr;
+        const auto load = [&](const ResourcePointer& resource, P parameter) {
+            extents.channels = model_.getParameterChannelCount(parameter);
+            return resource ? resource->loadTexture({.origin = origin_,
+                                                     .extents = extents,
+                                                     .sizeMM = getSizeMM(source),
+                                                     .interpolates = false})
+                            : nullptr;
+        };
+        const TexturePointer own = load(source.resource, source.parameter);
+        const TexturePointer lobes = load(source.lobes, P::SpecularLobes);
+        if ((source.resource && !own) || (source.lobes && !lobes))
+            return nullptr;
         auto converted = std::make_shared<base::Texture<float>>();
         return model_.convertParameterTexture(kSystem, source.parameter, *converted, extents, own.get(),
                                               lobes.get())
@@ -154,12 +177,6 @@ private:
     const color::ColorSpecPointer& colorSpec_;
     const base::TextureOrigin origin_;
 };
-
-items::SizeMM getSizeMM(const Source& source, const items::SizeMM& otherwise)
-{
-    const Resource* resource = source.resource ? source.resource.get() : source.lobes.get();
-    return resource ? items::SizeMM{resource->widthMM, resource->heightMM} : otherwise;
-}
 
 } // namespace
 
@@ -191,8 +208,8 @@ std::vector<TextureEntry> makeParameterTextures(Svbrdf svbrdf, base::TextureOrig
     base::ProgressCounter progress(listener, sources.size());
     std::vector<TextureEntry> textures;
     for (Source& source : sources) {
-        const items::SizeMM size = getSizeMM(source, largest);
         const bool isStored = source.resource != nullptr;
+        const items::SizeMM size = isStored || source.lobes ? getSizeMM(source) : largest;
         TexturePointer texture = loading.load(source);
         if (!texture) {
             if (isStored)
