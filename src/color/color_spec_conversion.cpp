@@ -59,13 +59,16 @@ ColorTransformPointer NonSpectralColorSpec::createTransformToProjection(const Sp
 {
     const MatrixColorTransformPointer &toCanonical = projection_->matrix(),
                                       &fromCanonical = target.inverseMatrix();
+    const bool isSameCanonical = projection_->canonical() == target.canonical() ||
+                                 projection_->canonical()->isApprox(*target.canonical());
+    // Also a matrix that has no inverse leads to itself.
+    if (isSameCanonical && toCanonical && target.matrix() &&
+        !colorTransformsDiffer(toCanonical, target.matrix()))
+        return std::make_shared<IdentityColorTransform>(getNumChannels());
     if (!toCanonical || !fromCanonical)
         return nullptr;
-    if (projection_->canonical() == target.canonical() ||
-        projection_->canonical()->isApprox(*target.canonical()))
-        return colorTransformsDiffer(toCanonical, target.matrix())
-                   ? toCanonical->concatenate(fromCanonical)
-                   : std::make_shared<IdentityColorTransform>(getNumChannels());
+    if (isSameCanonical)
+        return toCanonical->concatenate(fromCanonical);
 
     if (const auto matrix = reconstruction_->findColorMatrix(target.canonical())) {
         const auto toTargetCanonical = toCanonical->matrixConcatenate(matrix);

@@ -37,6 +37,18 @@ ColorSpecPointer readSpectral(const ZelColorSpecNode& node)
     return makeSpectralColorSpec(wavelengths, specNameOf(node));
 }
 
+/// `toXyz` leads from the projection's channels; what is kept leads from the canonical ones.
+void insertXyzMatrix(SpectralReconstructionSpec& reconstruction, const SpectralProjectionSpec& projection,
+                     const std::optional<base::Matrix3>& toXyz)
+{
+    if (toXyz && projection.getNumChannels() == 3 && projection.inverseMatrix() &&
+        !projection.canonical()->isApprox(*defaultCanonicalProjection()))
+        reconstruction.insertColorMatrix(defaultCanonicalProjection(),
+                                         projection.inverseMatrix()->matrixConcatenate(
+                                             std::make_shared<TrichromaticColorTransform>(*toXyz)),
+                                         true);
+}
+
 ColorSpecPointer readNonSpectral(const ZelColorSpecNode& node)
 {
     const std::string prefix = "Zel color spec '" + node.name() + "': ";
@@ -53,12 +65,7 @@ ColorSpecPointer readNonSpectral(const ZelColorSpecNode& node)
         spectra = {};
     }
     SpectralReconstructionSpec reconstruction(std::move(spectra));
-    if (matrices.toXyz && projection->getNumChannels() == 3 && projection->inverseMatrix() &&
-        !projection->canonical()->isXyzBased())
-        reconstruction.insertColorMatrix(defaultCanonicalProjection(),
-                                         projection->inverseMatrix()->matrixConcatenate(
-                                             std::make_shared<TrichromaticColorTransform>(*matrices.toXyz)),
-                                         true);
+    insertXyzMatrix(reconstruction, *projection, matrices.toXyz);
     if (matrices.toSystem && *matrices.toSystem != base::kIdentityMatrix3)
         ZEL_LOG(
             base::zelLogger, Warning,
@@ -102,6 +109,19 @@ bool writeToNode(const ColorSpec& spec, ZelColorSpecNode& node)
     if (isWritten)
         node.setVersion(spectral ? Version{1, 6, 1} : Version{1, 0, 0});
     return isWritten;
+}
+
+/// The specification as it will be read: a node also holds a matrix to XYZ that only followed from spectra.
+ColorSpecPointer makeStoredForm(const ColorSpecPointer& spec)
+{
+    const auto* channels = dynamic_cast<const NonSpectralColorSpec*>(spec.get());
+    if (!channels)
+        return spec;
+    SpectralReconstructionSpec reconstruction = *channels->reconstruction();
+    insertXyzMatrix(reconstruction, *channels->projection(), channels->getMatrixToXyz());
+    return std::make_shared<NonSpectralColorSpec>(
+        spec->name(), channels->projection(),
+        std::make_shared<SpectralReconstructionSpec>(std::move(reconstruction)));
 }
 
 /// Where a specification belongs: in a node that means the same, or else under a free name.
@@ -179,11 +199,12 @@ ZelColorSpecNode* writeColorSpec(const ColorSpecPointer& spec, ZelFile& file, co
     if (!specs)
         return nullptr;
 
-    auto [name, node, stored] = findPlace(*spec, *specs, version);
+    const ColorSpecPointer storedForm = makeStoredForm(spec);
+    auto [name, node, stored] = findPlace(*storedForm, *specs, version);
     bool isWritten;
     if (node) {
-        isWritten =
-            spec->isIdentical(*stored) || writeOrUndo(*spec, *node, [&] { writeToNode(*stored, *node); });
+        isWritten = storedForm->isIdentical(*stored) ||
+                    writeOrUndo(*spec, *node, [&] { writeToNode(*stored, *node); });
     } else {
         node = dynamic_cast<ZelColorSpecNode*>(
             specs->createChild(name, ZelColorSpecNode::staticTypeKey(), false));

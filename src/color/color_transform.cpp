@@ -251,6 +251,13 @@ bool colorTransformsDiffer(const MatrixColorTransformPointer& a, const MatrixCol
     return !(isIdentityColorTransform(a) && isIdentityColorTransform(b)) && a->getMatrix() != b->getMatrix();
 }
 
+bool colorTransformsApproxEqual(const MatrixColorTransformPointer& a, const MatrixColorTransformPointer& b)
+{
+    return !colorTransformsDiffer(a, b) || (a->getNumInputChannels() == b->getNumInputChannels() &&
+                                            a->getNumOutputChannels() == b->getNumOutputChannels() &&
+                                            a->getMatrix().isApprox(b->getMatrix(), 1e-5f));
+}
+
 MatrixColorTransformPointer makeMatrixColorTransform(const FloatMatrix& matrix)
 {
     if (matrix.rows() == matrix.cols() && matrix.isIdentity(1e-5f))

@@ -170,6 +170,8 @@ bool isIdentityColorTransform(const ColorTransformPointer& transform);
 
 /// True when the matrices differ in their sizes or in any value.
 bool colorTransformsDiffer(const MatrixColorTransformPointer& a, const MatrixColorTransformPointer& b);
+/// Whether the matrices are the same up to rounding.
+bool colorTransformsApproxEqual(const MatrixColorTransformPointer& a, const MatrixColorTransformPointer& b);
 
 // The cheapest kind for a matrix: an identity (within 1e-5), a scaling, a trichromatic or a general one.
 MatrixColorTransformPointer makeMatrixColorTransform(const FloatMatrix& matrix);

@@ -104,11 +104,12 @@ bool SpectralReconstructionSpec::isSame(
     };
     if (!(isIgnorable(*this) && isIgnorable(other)) && toSpectralMatrix_ != other.toSpectralMatrix_)
         return false;
+    // A file holds the product of these matrices with others, so they come back rounded.
     return colorMatrices_.size() == other.colorMatrices_.size() &&
            std::ranges::all_of(colorMatrices_, [&](const auto& entry) {
                const auto found = other.colorMatrices_.find(entry.first);
                return found != other.colorMatrices_.end() && ((*entry.first).*isSameTarget)(*found->first) &&
-                      !colorTransformsDiffer(entry.second, found->second);
+                      colorTransformsApproxEqual(entry.second, found->second);
            });
 }
 

@@ -65,11 +65,7 @@ bool areSameMatrix(const MatrixColorTransformPointer& a, const MatrixColorTransf
 {
     if (!a || !b)
         return false;
-    if (a == b || !colorTransformsDiffer(a, b))
-        return true;
-    return !exactly && a->getNumInputChannels() == b->getNumInputChannels() &&
-           a->getNumOutputChannels() == b->getNumOutputChannels() &&
-           a->getMatrix().isApprox(b->getMatrix(), 1e-5f);
+    return a == b || (exactly ? !colorTransformsDiffer(a, b) : colorTransformsApproxEqual(a, b));
 }
 
 } // namespace

@@ -32,8 +32,6 @@ constexpr container::TypedChild<container::ZelCollectionNode<ZelPreviewImagePara
 /// Previews are converted to wavelengths as the material's own colours are.
 ColorSpecPointer fitSpectra(const ColorSpecPointer& spec, const ZelRepresentationNode& representation)
 {
-    if (spec->canReconstructSpectra(false))
-        return spec;
     const auto* material = representation.findAncestor<container::ZelMaterialNode>();
     const auto* examples = material ? material->find(container::kExampleReflectanceSpectra) : nullptr;
     return spec->withSpectralReconstruction(color::readSpectrumArray(examples));
@@ -45,7 +43,7 @@ ColorSpecPointer readPreviewColorSpec(const container::ZelResourceNode& imageNod
     const auto* node = nodes::getColorSpecNode(imageNode);
     if (const auto* metaData = node ? nullptr : nodes::findSoleRepresentationMetaData(imageNode))
         node = nodes::getReferencedColorSpecNode(*metaData);
-    const ColorSpecPointer stored = color::readColorSpec(node);
+    const ColorSpecPointer stored = color::readColorSpec(node, false);
     return fitSpectra(stored ? stored : color::defaultSrgbColorSpec(), representation);
 }
 

@@ -1,5 +1,8 @@
 #include "nodes/color_spec_datasets.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "container/material_node.h"
 #include "container/zel_file.h"
 #include "nodes/stored_words.h"
@@ -39,7 +42,8 @@ std::map<std::string, base::Matrix3> readColorMatrices(const ZelColorSpecNode& s
     if (const auto* group = spec.find(kColorMatrices))
         for (const std::string& name : group->listDatasetNames()) {
             base::Matrix3 matrix;
-            if (group->readFloatDataset(name, matrix.data(), matrix.size()))
+            if (group->readFloatDataset(name, matrix.data(), matrix.size()) &&
+                std::ranges::all_of(matrix, [](float value) { return std::isfinite(value); }))
                 matrices.emplace(name, matrix);
         }
     return matrices;

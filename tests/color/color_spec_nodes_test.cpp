@@ -93,6 +93,7 @@ TEST(ColorSpecNodes, ReadWhatMakesSenseAndLogTheRest)
         .set("Wavelengths", {400.0f, 500.0f})
         .set("Data", Floats(8, 1.0f), {4, 2});
     addMatrix(add("system"), "cRGB", {1, 2, 3, 4, 5, 6, 7, 8, 10});
+    addMatrix(add("matrix without numbers"), "XYZ", {1, 0, 0, 0, std::nanf(""), 0, 0, 0, 1});
     add("bands").set("Type", "Spectral").set("Wavelengths", {400.0f, 500.0f});
     add("no bands").set("Type", "Spectral");
 
@@ -116,6 +117,7 @@ TEST(ColorSpecNodes, ReadWhatMakesSenseAndLogTheRest)
         {"contradiction", 3, true, "inconsistent with chromaticity specification."},
         {"spectra of four", 3, true, "Mismatch between number of primaries and size of to-spectral matrix."},
         {"system", 3, true, "Unexpected system color matrix"},
+        {"matrix without numbers", 3, true, ""},
         {"bands", 2, true, ""},
         {"no bands", 0, false, "Missing wavelengths specification."},
     };
@@ -226,6 +228,40 @@ TEST(ColorSpecNodes, KeepEveryKindOfSpecification)
     float green[2];
     ASSERT_TRUE(srgb->getChild("org.zelmd.Chromaticities")->readFloatDataset("GreenPrimary", green, 2));
     EXPECT_EQ(green[1], 0.6f);
+}
+
+TEST(ColorSpecNodes, AreFoundAgainByEverySession)
+{
+    SpectrumArray curves(Floats{400, 450, 500, 550, 600, 650, 700}, 3);
+    curves.values << 0, 3, 1, 0, 0, 0, 0, 0, 0, 1, 3, 1, 0, 0, 0, 0, 0, 1, 3, 1, 0;
+    const auto projection = std::make_shared<SpectralProjectionSpec>(
+        std::make_shared<CanonicalSpectralProjectionSpec>(CanonicalSpectralProjectionSpec::create(curves)),
+        kSrgbWithE, nullptr);
+    const ColorSpecPointer plain = std::make_shared<NonSpectralColorSpec>("camera", projection);
+    const SpectrumArray bands(Floats{400, 500, 600, 700}, FloatMatrix::Identity(4, 4));
+    const auto fitted =
+        buildReconstructionSpec(*projection->canonical(), bands, ExampleSpectra::Reflectances);
+    const struct
+    {
+        const char* name;
+        ColorSpecPointer spec;
+    } cases[] = {
+        {"plain", plain},
+        {"built-in spectra", plain->withSpectralReconstruction({})},
+        {"spectra of the material", plain->withSpectralReconstruction(bands)},
+        {"spectra alone",
+         std::make_shared<NonSpectralColorSpec>(
+             "camera", projection, std::make_shared<SpectralReconstructionSpec>(fitted.toSpectralMatrix()))},
+    };
+    for (const auto& [name, spec] : cases) {
+        const TemporaryFolder folder;
+        for (const bool isFirst : {true, false}) {
+            ZelFile file(folder / "file.zel", false, !isFirst);
+            const auto* node = writeColorSpec(spec, file, {1, 9, 0});
+            ASSERT_TRUE(node) << name;
+            EXPECT_EQ(node->name(), "camera") << name;
+        }
+    }
 }
 
 TEST(ColorSpecNodes, AreRewrittenRefusedOrLeftAsTheyWere)

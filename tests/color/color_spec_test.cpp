@@ -197,6 +197,19 @@ TEST(ColorSpec, HasNoTransformWithoutARoute)
         EXPECT_FALSE(c.source->createTransformTo(*c.target)) << c.name;
 }
 
+TEST(ColorSpec, ConvertsToItselfWhateverItsMatrix)
+{
+    // Colours from 0 to 255: their matrix is too small to have an inverse.
+    base::Matrix3 matrix = defaultSrgbProjection().matrix;
+    for (float& value : matrix)
+        value /= 255;
+    const auto projection = std::make_shared<SpectralProjectionSpec>(
+        defaultCanonicalProjection(), std::nullopt, std::make_shared<TrichromaticColorTransform>(matrix));
+    const NonSpectralColorSpec bytes("bytes", projection), same("same", projection);
+    EXPECT_TRUE(isIdentityColorTransform(bytes.createTransformTo(same)));
+    EXPECT_TRUE(bytes.createTransformTo(*defaultXyzColorSpec()));
+}
+
 TEST(ColorSpec, PrefersAKnownMatrixToSpectra)
 {
     const auto projection = std::make_shared<SpectralProjectionSpec>(
