@@ -123,7 +123,7 @@ int32_t getEpGgxProfileVersion(const RepresentationParts<Representation>& parts)
 
     Representation& model = *parts.findSingle(Kind::SpecularModel);
     if (specular.fresnelVariant == FresnelVariant::Schlick1994Colored &&
-        isSpatiallyVarying(model, Parameter::SpecularFresnel))
+        hasSeveralTexels(model, Parameter::SpecularFresnel))
         return 0;
     for (const Kind kind : {Kind::DiffuseCompensationModel, Kind::SpecularCompensationModel}) {
         auto* compensation = parts.findSingle(kind);
@@ -136,9 +136,8 @@ int32_t getEpGgxProfileVersion(const RepresentationParts<Representation>& parts)
 template <class Representation>
 bool isUniform(Representation* model, std::initializer_list<Parameter> parameters)
 {
-    return model && std::ranges::none_of(parameters, [&](Parameter parameter) {
-               return isSpatiallyVarying(*model, parameter);
-           });
+    return model && std::ranges::none_of(
+                        parameters, [&](Parameter parameter) { return hasSeveralTexels(*model, parameter); });
 }
 
 template <class Representation>
@@ -158,11 +157,12 @@ template <class Representation>
 int32_t getSvbsdfProfileVersion(const RepresentationParts<Representation>& parts)
 {
     const SpecularModel specular = findSpecularModel(parts);
-    const bool isOfForm = !parts.has(Kind::DiffuseModel) && specular.type == SpecularModelType::GGX &&
-                          specular.numLobes == 1 && specular.variant == SpecularModelVariant::Ross2005 &&
-                          specular.hasFresnel && specular.fresnelVariant == FresnelVariant::SimpleFresnel &&
-                          !specular.isAnisotropic && !parts.has(Kind::DiffuseCompensationModel) &&
-                          !parts.has(Kind::SpecularCompensationModel);
+    const bool isOfForm =
+        !parts.has(Kind::DiffuseModel) && specular.type == SpecularModelType::GGX && specular.numLobes == 1 &&
+        specular.variant == SpecularModelVariant::Ross2005 && specular.hasFresnel &&
+        specular.fresnelVariant == FresnelVariant::SimpleFresnel && !specular.isAnisotropic &&
+        !parts.has(Kind::DiffuseCompensationModel) && !parts.has(Kind::SpecularCompensationModel) &&
+        isUniform(parts.findSingle(Kind::TransmissionModel), {Parameter::InternalReflectionAmount});
     return isOfForm ? 1 : 0;
 }
 
@@ -179,7 +179,10 @@ int32_t getProfileVersion(Profile profile, const RepresentationParts<Representat
     case Profile::EpSvbrdfGgx:
         return getEpGgxProfileVersion(parts);
     case Profile::CarPaint2:
-        return 1;
+        return clearCoat == Coat::None ||
+                       isUniform(parts.findSingle(Kind::ClearCoatFilter), {Parameter::ClearCoatIor})
+                   ? 1
+                   : 0;
     case Profile::Btf:
         return parts.kindOfWhole() == Kind::FullMatrixFactorization ||
                        parts.kindOfWhole() == Kind::PerViewFactorization

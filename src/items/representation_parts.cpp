@@ -171,20 +171,18 @@ bool isHenyeyGreenstein(ZelRepresentationItem& volume)
            base::PhaseFunctionType::HenyeyGreenstein;
 }
 
-bool isSpatiallyVarying(const ZelRepresentationNode& model, RepresentationParameter parameter)
+bool hasSeveralTexels(const ZelRepresentationNode& model, RepresentationParameter parameter)
 {
     const auto* source = nodes::findParameterResource(model, parameter);
-    return source && nodes::isSpatiallyVarying(*source);
+    const auto size = source ? nodes::getSizePixel(*source) : std::nullopt;
+    return size && uint64_t{size->width} * size->height > 1;
 }
 
-bool isSpatiallyVarying(ZelRepresentationItem& model, RepresentationParameter parameter)
+bool hasSeveralTexels(ZelRepresentationItem& model, RepresentationParameter parameter)
 {
     const ZelResourceItem* resource = model.getKeyedChild(parameter);
-    if (!resource)
-        return false;
-    const PixelSize size = resource->getPixelSize();
-    const SizeMM sizeMM = resource->getSizeMM();
-    return uint64_t{size.width} * size.height > 1 && sizeMM.width > 0 && sizeMM.height > 0;
+    const PixelSize size = resource ? resource->getPixelSize() : PixelSize();
+    return uint64_t{size.width} * size.height > 1;
 }
 
 bool hasOtherSpecularAmount(const ZelRepresentationNode& compensation,

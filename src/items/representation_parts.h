@@ -76,9 +76,9 @@ bool isCharlieSheen(ZelRepresentationItem& sheenModel);
 bool isHenyeyGreenstein(const container::ZelRepresentationNode& volume);
 bool isHenyeyGreenstein(ZelRepresentationItem& volume);
 
-/// Whether the parameter has a texture with a physical size. False for a missing parameter.
-bool isSpatiallyVarying(const container::ZelRepresentationNode& model, RepresentationParameter parameter);
-bool isSpatiallyVarying(ZelRepresentationItem& model, RepresentationParameter parameter);
+/// False for a missing parameter.
+bool hasSeveralTexels(const container::ZelRepresentationNode& model, RepresentationParameter parameter);
+bool hasSeveralTexels(ZelRepresentationItem& model, RepresentationParameter parameter);
 /// Whether an energy compensation scales the specular model by another amount than that model's own.
 bool hasOtherSpecularAmount(const container::ZelRepresentationNode& compensation,
                             const container::ZelRepresentationNode& specularModel);

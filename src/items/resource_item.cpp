@@ -84,7 +84,7 @@ container::Version ZelResourceItem::getRequiredVersion() const
 std::vector<const ZelResourceItem*> ZelResourceItem::getOperandsWithResource() const
 {
     std::vector<const ZelResourceItem*> found;
-    if (!isLeaf() && operation.isListed())
+    if (!isLeaf())
         for (const auto& operand : operands_)
             if (operand->hasResource())
                 found.push_back(operand.get());
@@ -93,7 +93,7 @@ std::vector<const ZelResourceItem*> ZelResourceItem::getOperandsWithResource() c
 
 ResourcePointer ZelResourceItem::getResource(ResourceCopies copies) const
 {
-    if (!isEnabled() || operation.empty())
+    if (!isEnabled())
         return nullptr;
     ResourcePointer result = isLeaf() ? resource_ : nullptr;
     bool isOwn = false;
@@ -101,8 +101,6 @@ ResourcePointer ZelResourceItem::getResource(ResourceCopies copies) const
         if (isLeaf() || !operand->isValid())
             continue;
         const ResourcePointer next = operand->getResource();
-        if (!next) // it has resources, but names no operation for them
-            throw std::runtime_error("Resources could not be combined.");
         if (!result) {
             result = next;
             continue;

@@ -42,9 +42,9 @@ public:
     container::Version getRequiredVersion() const;
     std::vector<const ZelResourceItem*> getOperandsWithResource() const;
 
-    /// The item's value: a leaf's resource, or the operands combined from the left. With
-    /// `ResourceCopies::Own` the caller may change it. Null when the item is absent or disabled; throws when
-    /// operands can't be combined.
+    /// The item's value: a leaf's resource, or the operands combined from the left, where a single one needs
+    /// no operation. With `ResourceCopies::Own` the caller may change it. Null when the item is absent or
+    /// disabled; throws when operands can't be combined.
     ResourcePointer getResource(ResourceCopies copies = ResourceCopies::Shared) const;
 
     /// The parameter for which the representation item above keeps this one.

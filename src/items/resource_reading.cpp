@@ -6,10 +6,7 @@
 
 #include "base/logging.h"
 #include "color/color_spec_nodes.h"
-#include "container/node_paths.h"
 #include "container/resource_locations.h"
-#include "nodes/legacy_layouts.h"
-#include "nodes/model_datasets.h"
 #include "nodes/representation_class.h"
 #include "nodes/representation_nodes.h"
 #include "nodes/resource_locations.h"
@@ -157,10 +154,16 @@ private:
         if (!resource_->isTexture || !representation)
             return true;
         const RepresentationClass type = nodes::getRepresentationClass(*representation, true);
-        return !(type == RepresentationClass::Volumetric ||
-                 (type == RepresentationClass::EnergyPreservingSvbrdf && parameter_ == P::SpecularFresnel) ||
-                 (type == RepresentationClass::Svbsdf && parameter_ == P::InternalReflectionAmount) ||
-                 (type == RepresentationClass::CarPaint2 && parameter_ == P::ClearCoatIor));
+        const bool isAlwaysUniform =
+            type == RepresentationClass::Volumetric ||
+            (type == RepresentationClass::EnergyPreservingSvbrdf && parameter_ == P::SpecularFresnel) ||
+            (type == RepresentationClass::Svbsdf && parameter_ == P::InternalReflectionAmount) ||
+            (type == RepresentationClass::CarPaint2 && parameter_ == P::ClearCoatIor);
+        if (!isAlwaysUniform)
+            return true;
+        resource_->isTexture = false;
+        const PixelSize size = resource_->getPixelSize();
+        return uint64_t{size.width} * size.height <= 1;
     }
 
     /// Where the texture lies on the surface and which way up.
@@ -182,25 +185,11 @@ private:
         const bool hasAxes = std::ranges::count(names, L"U") > 0 && std::ranges::count(names, L"V") > 0;
         if (names.empty() || hasAxes != hasSize)
             names = nodes::getParameterChannelLayout(parameter_);
-        if (hasSize)
-            resource_->textureOrigin = readOrigin();
-    }
-
-    TextureOrigin readOrigin() const
-    {
-        // Only a stored origin precedes what the representation says, not the one that a resource has
-        // otherwise.
-        const container::ZelBaseNode* node = sources_.empty() ? nullptr : sources_.front();
-        std::wstring word;
-        for (; dynamic_cast<const ZelResourceNode*>(node); node = node->parent())
-            if (node->readWideStringDataset("TextureOrigin", word) && TextureOrigin(word).isListed())
-                return TextureOrigin(word);
-        if (!nodes::hasLegacyLayout(*lookup_.file()))
-            return TextureOrigin::TopLeft;
-        const auto* representation = container::getTopRepresentation(lookup_);
-        const auto* info = representation ? nodes::findProcessingInfoNode(*representation) : nullptr;
-        return info && nodes::readFlag(*info, "RightHanded") ? TextureOrigin::BottomLeft
-                                                             : TextureOrigin::TopLeft;
+        if (!hasSize)
+            return;
+        const TextureOrigin origin =
+            sources_.empty() ? TextureOrigin() : nodes::getTextureOrigin(*sources_.front());
+        resource_->textureOrigin = origin.empty() ? TextureOrigin::TopLeft : origin;
     }
 
     void checkColorSpec()

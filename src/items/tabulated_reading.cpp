@@ -71,7 +71,11 @@ bool readFlakesBtf(ZelRepresentationItem& item, const container::ZelFlakesBtfNod
     std::vector<int32_t> table(numIncidence * numFlake, -1);
     const uint64_t numValues = height * width * channels;
     std::vector<base::half> values(table.size() * numValues);
-    if (!node.readHalfDataset("Data", values.data(), values.size()))
+    // Integers are the bits of halves, also where no tag says so.
+    const bool holdsBits = node.getDatasetScalarType("Data", false) == container::DatasetScalarType::Integer;
+    if (!(holdsBits
+              ? node.readDataset("Data", values.data(), values.size(), container::nativeType<uint16_t>())
+              : node.readHalfDataset("Data", values.data(), values.size())))
         return false;
     for (size_t i = 0; i < table.size(); ++i) {
         base::Texture<float> patch(width, height, 1, channels);

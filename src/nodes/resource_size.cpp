@@ -145,17 +145,19 @@ std::optional<float> findMillimetres(const ZelResourceNode& resource, const Axis
                : std::nullopt;
 }
 
-/// Older files say which way the coordinates turn in which the data were made.
-base::TextureOrigin findLegacyOrigin(const ZelResourceNode& resource, base::TextureOrigin otherwise)
+/// Older files say which way the coordinates turn in which the data were made. They say it where the texture
+/// is used, or a resource around it.
+base::TextureOrigin findLegacyOrigin(const ZelResourceNode& resource)
 {
-    for (const auto* representation : findRepresentationsUsingResource(resource)) {
-        const auto* info = findProcessingInfoNode(*representation);
-        if (!info || !info->hasDataset("RightHanded"))
-            continue;
-        const bool isRightHanded = readNumber<uint8_t>(*info, "RightHanded").value_or(0) != 0;
-        return isRightHanded ? base::TextureOrigin::BottomLeft : base::TextureOrigin::TopLeft;
-    }
-    return otherwise;
+    for (const ZelResourceNode* used = &resource; used; used = getParentResource(*used))
+        for (const auto* representation : findRepresentationsUsingResource(*used)) {
+            const auto* info = findProcessingInfoNode(*representation);
+            if (!info || !info->hasDataset("RightHanded"))
+                continue;
+            const bool isRightHanded = readNumber<uint8_t>(*info, "RightHanded").value_or(0) != 0;
+            return isRightHanded ? base::TextureOrigin::BottomLeft : base::TextureOrigin::TopLeft;
+        }
+    return {};
 }
 
 bool writeMillimetres(ZelResourceNode& resource, const Axis& axis, float size)
@@ -201,14 +203,13 @@ base::TextureOrigin getTextureOrigin(const ZelResourceNode& resource, base::Text
 {
     if (!isTexture(resource))
         return {};
-    const auto own = readWord<base::TextureOrigin>(resource, "TextureOrigin");
-    if (own.isListed())
-        return own;
-    if (const ZelResourceNode* parent = getParentResource(resource))
-        return getTextureOrigin(*parent, base::TextureOrigin::TopLeft);
-    return places == LegacyPlaces::Search && hasLegacyLayout(*resource.file())
-               ? findLegacyOrigin(resource, otherwise)
-               : otherwise;
+    for (const ZelResourceNode* holder = &resource; holder; holder = getParentResource(*holder))
+        if (const auto own = readWord<base::TextureOrigin>(*holder, "TextureOrigin"); own.isListed())
+            return own;
+    if (places == LegacyPlaces::Search && hasLegacyLayout(*resource.file()))
+        if (const auto origin = findLegacyOrigin(resource); !origin.empty())
+            return origin;
+    return getParentResource(resource) ? base::TextureOrigin::TopLeft : otherwise;
 }
 
 bool setTextureOrigin(ZelResourceNode& resource, base::TextureOrigin origin)

@@ -41,7 +41,7 @@ std::string describeItem(const container::ZelRepresentationNode& node)
 }
 
 /// Classifies the representation "it" of each file, there and as an item in memory. The resource "texture"
-/// has a size and four texels, "uniform" one.
+/// has a size and four texels, "unsized" four texels, "texel" and "uniform" one.
 struct Case
 {
     const char* name;
@@ -59,6 +59,8 @@ void expectProfiles(std::initializer_list<Case> cases)
             .set("Data", std::vector<float>(4), {2, 2, 1})
             .set("WidthMM", 10.0f)
             .set("HeightMM", 10.0f);
+        resources.group("unsized", "Data").set("Data", std::vector<float>(4), {2, 2, 1});
+        resources.group("texel", "Data").set("Data", {0.5f}, {1, 1, 1});
         resources.group("uniform", "Uniform").set("Data", {0.5f});
         c.build(builder);
         OpenedFile file(builder);
@@ -200,6 +202,16 @@ TEST(CompatibilityProfiles, EnergyCompensationsShareTheAmountOfTheirModel)
              addParameter(addEnergyPreservingSvbrdf(file, "it").group(kSpecular), "Fresnel", "texture");
          },
          "none", "unreadable"},
+        {"a Fresnel texture without a size",
+         [&](auto& file) {
+             addParameter(addEnergyPreservingSvbrdf(file, "it").group(kSpecular), "Fresnel", "unsized");
+         },
+         "none", "unreadable"},
+        {"a Fresnel texture of one texel",
+         [&](auto& file) {
+             addParameter(addEnergyPreservingSvbrdf(file, "it").group(kSpecular), "Fresnel", "texel");
+         },
+         "ZelEPSvbrdfGGX 1 CCNone"},
         {"without compensations",
          [](auto& file) {
              const auto svbrdf = addRepresentation(file, "it", "SummationOperator", "EnergyPreservingSVBRDF");

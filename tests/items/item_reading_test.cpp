@@ -229,6 +229,15 @@ TEST(ItemReading, EachClassKeepsWhatItsModelUses)
          },
          "Flakes Btf Color:1,2,3,5,6 MaxThetaF=3 MaxThetaI=2 NumThetaF=12 NumThetaI=0 "
          "PatchesLookupTable=0,1,2,-1,3,4 Type=ThetaFI"},
+        {"flakes without a tag",
+         "FlakesBtf",
+         "CarPaint2",
+         {},
+         [](const GroupBuilder& flakes) {
+             flakes.set("Data", std::vector<uint16_t>{0x3c00, 0x4000}, {2, 1, 1, 1, 1}); // 1 and 2
+         },
+         "Flakes Btf Color:1,2 MaxThetaF=1 MaxThetaI=2 NumThetaF=0 NumThetaI=0 PatchesLookupTable=0,1 "
+         "Type=ThetaFI"},
         {"an operand is missing",
          "SummationOperator",
          "SVBRDF",

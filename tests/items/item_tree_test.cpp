@@ -104,20 +104,14 @@ TEST(ResourceItem, EvaluatesFromTheLeftWithoutChangingWhatIsStored)
     EXPECT_NE(difference.getResource(ResourceCopies::Own), operands[0]->resource());
 }
 
-TEST(ResourceItem, WithoutAnOperationItCantBePartOfAnother)
+TEST(ResourceItem, WithoutAnOperationOnlyASingleOperandHasAValue)
 {
-    for (const size_t position : {0, 1}) {
-        ZelResourceItem sum;
-        sum.operation = ResourceOperation::Add;
-        for (size_t i = 0; i < 2; ++i) {
-            if (i == position)
-                sum.appendOperand(std::make_unique<ZelResourceItem>())
-                    ->appendOperand(std::make_unique<ZelResourceItem>(makeValue(1.0f)));
-            else
-                sum.appendOperand(std::make_unique<ZelResourceItem>(makeValue(2.0f)));
-        }
-        EXPECT_THROW(sum.getResource(), std::runtime_error) << position;
-    }
+    ZelResourceItem item;
+    EXPECT_FALSE(item.getResource());
+    item.appendOperand(std::make_unique<ZelResourceItem>(makeValue(2.0f)));
+    EXPECT_EQ(item.getResource(), item.operands()[0]->resource());
+    item.appendOperand(std::make_unique<ZelResourceItem>(makeValue(1.0f)));
+    EXPECT_THROW(item.getResource(), std::runtime_error);
 }
 
 TEST(ResourceItem, NewDataAreNotTakenForWhatIsStored)

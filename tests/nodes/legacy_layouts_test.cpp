@@ -54,7 +54,10 @@ TEST(LegacyLayouts, KeepWhatBelongsToATextureWithItsUsers)
             .set("WidthPixel", 7)
             .set("WidthMM", 25.0f);
         // The first look-up has no metadata.
-        addUser(material, "1", "turned");
+        addUser(material, "1", "turned")
+            .link("ProcessingInfo", "info")
+            .group("info", "ProcessingInfo")
+            .set("RightHanded", false);
         addUser(material, "2", "turned")
             .group("@Resources/Color/@MetaData", "MetaData")
             .set("Type", "Normal")
@@ -79,7 +82,8 @@ TEST(LegacyLayouts, KeepWhatBelongsToATextureWithItsUsers)
         EXPECT_EQ(readValues(turned), isLegacy ? Floats({1, 4, 2, 5, 3, 6}) : Floats({1, 2, 3, 4, 5, 6}));
         EXPECT_EQ(getWidthPixel(turned), isLegacy ? 2 : 3);
 
-        // Only the outermost resource asks its users for the origin.
+        // The users of a texture say more than those of the resource around it.
+        EXPECT_EQ(getTextureOrigin(turned), TextureOrigin::TopLeft);
         EXPECT_EQ(getTextureOrigin(plain), isLegacy ? TextureOrigin::BottomLeft : TextureOrigin::TopLeft);
         EXPECT_EQ(getTextureOrigin(file.get("@Materials/m/@Resources"), {}, LegacyPlaces::Ignore),
                   TextureOrigin());
