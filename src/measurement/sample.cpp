@@ -27,13 +27,4 @@ float Sample::getReflectanceFactorScale() const
     return 1;
 }
 
-base::Image<float> Sample::getReflectanceFactors() const
-{
-    const float scale = getReflectanceFactorScale();
-    base::Image<float> factors = *values;
-    for (float *value = factors.data(), *end = factors.dataEnd(); value != end; ++value)
-        *value *= scale;
-    return factors;
-}
-
 } // namespace zel::measurement

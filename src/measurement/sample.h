@@ -8,6 +8,7 @@
 #include "items/resource.h"
 #include "measurement/geometry.h"
 #include "measurement/sample_color_spec.h"
+#include "measurement/transform_cache.h"
 
 namespace zel::measurement {
 
@@ -21,6 +22,7 @@ struct Sample
     SampleColorSpec colorSpec;
     items::TexturePointer values; ///< a pixel for each position, from the top left one on
     std::optional<std::wstring> name = {};
+    TransformCache toColorSpaces = {}, toWavelengths = {}; ///< for findTransform
 
     /// The measured channels at one position. Throws std::out_of_range where there is none, and
     /// std::runtime_error where the file has fewer channels than the specification.
@@ -28,8 +30,6 @@ struct Sample
     /// What a value is multiplied by to become a reflectance factor. Throws std::runtime_error where the
     /// light doesn't reach the sample's face.
     float getReflectanceFactorScale() const;
-    /// All values times that.
-    base::Image<float> getReflectanceFactors() const;
 
     /// Whether the channels are those of a spectrum or of a colour, and not the response of a sensor.
     bool isColor() const { return !std::holds_alternative<color::SampledSpectrum>(colorSpec); }

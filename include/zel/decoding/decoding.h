@@ -7,6 +7,7 @@
 #include <zel/decoding/file.h>
 #include <zel/decoding/handles.h>
 #include <zel/decoding/logging.h>
+#include <zel/decoding/measurements.h>
 #include <zel/decoding/metadata.h>
 #include <zel/decoding/preview_images.h>
 #include <zel/decoding/progress.h>
