@@ -106,6 +106,12 @@ float getFloatParameterOr(const ZelItem& item, std::string_view key, float other
     return getParameterOr(item, key, otherwise);
 }
 
+std::vector<int32_t> getIntListParameterOr(const ZelItem& item, std::string_view key,
+                                           const std::vector<int32_t>& otherwise)
+{
+    return getParameterOr(item, key, otherwise);
+}
+
 std::vector<float> getFloatListParameterOr(const ZelItem& item, std::string_view key,
                                            const std::vector<float>& otherwise)
 {

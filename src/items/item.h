@@ -71,6 +71,8 @@ std::wstring getStringParameterOr(const ZelItem& item, std::string_view key,
 bool getBoolParameter(const ZelItem& item, std::string_view key);
 int32_t getIntParameterOr(const ZelItem& item, std::string_view key, int32_t otherwise);
 float getFloatParameterOr(const ZelItem& item, std::string_view key, float otherwise);
+std::vector<int32_t> getIntListParameterOr(const ZelItem& item, std::string_view key,
+                                           const std::vector<int32_t>& otherwise = {});
 std::vector<float> getFloatListParameterOr(const ZelItem& item, std::string_view key,
                                            const std::vector<float>& otherwise = {});
 /// In Windows-1252; empty when there is none or a character doesn't fit.

@@ -1,8 +1,8 @@
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "base/image_resampling.h"
+#include "base/texel_buffer.h"
 #include "base/texel_wrapping.h"
 #include "items/resource.h"
 
@@ -11,20 +11,6 @@ namespace zel::items {
 namespace {
 
 using Texture = base::Texture<float>;
-
-/// The values of one texel, on the stack unless there are unusually many.
-class TexelBuffer
-{
-public:
-    explicit TexelBuffer(size_t count) : many_(count > few_.size() ? count : 0), count_(count) {}
-
-    std::span<float> values() { return {many_.empty() ? few_.data() : many_.data(), count_}; }
-
-private:
-    std::array<float, 64> few_;
-    std::vector<float> many_;
-    size_t count_;
-};
 
 /// Writes as many channels as there are values.
 void sampleTexture(const Texture& texture, double u, double v, uint64_t slice, bool bilinear,
@@ -79,7 +65,7 @@ bool Resource::sampleColorAt(std::span<float> values, const TexturePosition& pos
     if (transform->getNumOutputChannels() != values.size())
         return false;
 
-    TexelBuffer buffer(transform->getNumInputChannels());
+    base::TexelBuffer buffer(transform->getNumInputChannels());
     const std::span<float> stored = buffer.values();
     if (!sampleAt(stored, position, origin, false))
         return false;
@@ -125,7 +111,7 @@ bool Resource::sampleFiltered(std::span<float> values, const TexturePosition& po
             const Texture& coarser = level[1];
             if (coarser.channels() != count)
                 return false;
-            TexelBuffer buffer(count);
+            base::TexelBuffer buffer(count);
             sampleTexture(coarser, position.u, v, position.slice, true, buffer.values());
             for (size_t i = 0; i < count; ++i)
                 target[i] = share * buffer.values()[i] + (1.0f - share) * target[i];

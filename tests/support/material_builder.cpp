@@ -31,15 +31,28 @@ MaterialBuilder::Svbrdf MaterialBuilder::addSvbrdf()
 
 void MaterialBuilder::set(const GroupBuilder& model, const std::string& parameter, const TestTexture& texture)
 {
-    addLookup(model.group("@Resources", "Collection<ResourceOperator>"), parameter, texture);
+    setEach(model, parameter, {texture});
+}
+
+void MaterialBuilder::setEach(const GroupBuilder& model, const std::string& parameter,
+                              const std::vector<TestTexture>& textures)
+{
+    addLookup(model.group("@Resources", "Collection<ResourceOperator>"), parameter, textures);
 }
 
 void MaterialBuilder::addLookup(const GroupBuilder& holder, const std::string& name,
-                                const TestTexture& texture)
+                                const std::vector<TestTexture>& textures)
 {
-    const std::string location = name + std::to_string(numResources_++);
-    holder.group(name, "ResourceLookupOperator").list("ResourceLocations", {location});
+    std::vector<std::string> locations;
+    for (const TestTexture& texture : textures) {
+        locations.push_back(name + std::to_string(numResources_++));
+        addResource(locations.back(), texture);
+    }
+    holder.group(name, "ResourceLookupOperator").list("ResourceLocations", locations);
+}
 
+void MaterialBuilder::addResource(const std::string& location, const TestTexture& texture)
+{
     const hsize_t numTexels = texture.width * texture.height;
     const bool isTexture = texture.sizeMM > 0 || numTexels > 1;
     const GroupBuilder resource =

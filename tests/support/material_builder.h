@@ -39,10 +39,15 @@ public:
 
     /// Gives a model or filter a parameter.
     void set(const GroupBuilder& model, const std::string& parameter, const TestTexture& texture);
-    /// A look-up of that name, with the resource that it leads to.
-    void addLookup(const GroupBuilder& holder, const std::string& name, const TestTexture& texture);
+    /// The same with several resources, as the lobes of a car paint.
+    void setEach(const GroupBuilder& model, const std::string& parameter,
+                 const std::vector<TestTexture>& textures);
+    /// A look-up of that name, with the resources that it leads to.
+    void addLookup(const GroupBuilder& holder, const std::string& name,
+                   const std::vector<TestTexture>& textures);
 
 private:
+    void addResource(const std::string& location, const TestTexture& texture);
     void addColorSpec(std::string_view name);
 
     GroupBuilder file_;

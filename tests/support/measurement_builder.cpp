@@ -40,7 +40,7 @@ GroupBuilder MeasurementBuilder::addSample(std::string_view geometry, const Test
     const GroupBuilder sample =
         measurement_.group("@MeasurementSamples").group(std::to_string(numSamples_++), typeKey);
     sample.link("Geometry", "$(DEVICESPECS)/device/@Geometries/" + std::string(geometry));
-    material_.addLookup(sample, "Value", values);
+    material_.addLookup(sample, "Value", {values});
     return sample;
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/immortal.h"
 #include "base/named_creators.h"
+#include "decode/cpu/cpa2_cpu.h"
 #include "decode/cpu/svbrdf_cpu.h"
 #include "items/format_version_rules.h"
 #include "nodes/representation_class.h"
@@ -22,6 +23,7 @@ CPUDecoderRegistry& decoders()
     static base::Immortal<CPUDecoderRegistry> registry(CPUDecoderRegistry{
         {"SVBRDF", create<SvbrdfCPU>},
         {"EnergyPreservingSVBRDF", create<SvbrdfCPU>},
+        {"CarPaint2", create<Cpa2CPU>},
     });
     return *registry;
 }

@@ -1,0 +1,88 @@
+#include "decode/carpaint2/brdf_evaluation.h"
+
+#include <numbers>
+
+#include "base/image_resampling.h"
+#include "brdf/fresnel.h"
+#include "brdf/smith_masking.h"
+
+namespace zel::decode::carpaint2 {
+
+using brdf::kInversePi;
+using brdf::kPi;
+
+namespace {
+
+/// `weight` is Schlick's.
+float reflectFresnel(const CarPaintBRDF& paint, float f0, float weight)
+{
+    const float fresnel = std::clamp(weight * (1.0f - f0) + f0, 0.0f, 1.0f);
+    return paint.hasNormalizedFresnel ? fresnel / std::max(f0, 1e-8f) : fresnel;
+}
+
+/// Under a strongly tilted coat, refracted directions may pass below the paint's own horizon.
+bool isAboveHorizon(const InnerDirections& directions)
+{
+    return directions.light.z > 0.0f && directions.view.z > 0.0f;
+}
+
+} // namespace
+
+float evalCpa2CookTorrance(const CarPaintBRDF& paint, const InnerDirections& directions)
+{
+    if (!isAboveHorizon(directions))
+        return 0.0f;
+    const auto& [light, view, half, thetaF, thetaI, transmitted] = directions;
+    const float cosViewHalf = dotVector3(view, half);
+    const float cos2 = half.z * half.z;
+    const float visible =
+        std::clamp(2.0f * half.z / cosViewHalf * std::min(light.z, view.z), 0.0f, 1.0f) / (kPi * view.z);
+    const float weight = brdf::schlickWeight(cosViewHalf);
+    float value = paint.diffuse * kInversePi * light.z;
+    for (const auto& [coefficient, slope, f0] : paint.lobes) {
+        const float spread = slope * slope * cos2;
+        if (!(spread > 0.0f))
+            continue; // a mirror, which reflects nothing into any other direction
+        const float facets = std::exp((cos2 - 1.0f) / spread) / (cos2 * spread);
+        value += facets * reflectFresnel(paint, f0, weight) * visible * coefficient;
+    }
+    return value;
+}
+
+float evalCpa2Ggx(const CarPaintBRDF& paint, const InnerDirections& directions)
+{
+    const auto& [light, view, half, thetaF, thetaI, transmitted] = directions;
+    const float cosViewHalf = dotVector3(view, half);
+    if (!isAboveHorizon(directions) || cosViewHalf < 0.0f)
+        return 0.0f;
+    const float cos2 = half.z * half.z;
+    const float weight = brdf::schlickWeight(cosViewHalf);
+    float value = paint.diffuse * kInversePi * light.z;
+    for (const auto& [coefficient, alpha, f0] : paint.lobes) {
+        const float a2 = alpha * alpha;
+        if (!(a2 > 0.0f))
+            continue;
+        const float masking = brdf::GeometrySmithGGX::evalSeparable(view.z, light.z, a2, a2);
+        const float spread = cos2 < 1.0f ? a2 / (cos2 * a2 + 1.0f - cos2) : 1.0f;
+        value += reflectFresnel(paint, f0, weight) * coefficient * spread * spread * masking * 0.25f *
+                 kInversePi / (a2 * view.z);
+    }
+    return value;
+}
+
+void evalCpa2Brdf(const CarPaintBRDF& paint, const InnerDirections& directions, float scale, float* color)
+{
+    constexpr float kHalfPi = std::numbers::pi_v<float> / 2.0f;
+    const CarPaintBRDF::ColorTable& table = paint.colorTable;
+    const float x = static_cast<float>(table.width()) * directions.thetaF / kHalfPi - 0.5f;
+    const float y = static_cast<float>(table.height()) * directions.thetaI / kHalfPi - 0.5f;
+    base::sampleImageBilinear(table, x, y, color, false, false);
+
+    const float value = paint.model == CarPaintBRDF::Model::GGX ? evalCpa2Ggx(paint, directions)
+                                                                : evalCpa2CookTorrance(paint, directions);
+    const float factor = value * directions.transmitted * scale;
+    for (uint64_t k = 0; k < table.channels(); ++k)
+        color[k] *= factor;
+}
+
+} // namespace zel::decode::carpaint2

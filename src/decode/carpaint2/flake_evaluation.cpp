@@ -1,0 +1,90 @@
+#include "decode/carpaint2/flake_evaluation.h"
+
+#include <algorithm>
+#include <array>
+#include <numbers>
+
+#include "base/texel_wrapping.h"
+
+namespace zel::decode::carpaint2 {
+
+namespace {
+
+struct Position
+{
+    double u, v;
+};
+
+/// Hides that a single patch covers the surface: every other row of tiles is moved by half a tile, and the
+/// tiles of the others are mirrored. Positions may be anything, so no tile's number becomes an integer.
+Position placeInTile(Position position)
+{
+    auto [u, v] = position;
+    if (std::fmod(std::floor(-v), 2.0) == 0.0)
+        return {u + 0.5, v};
+    return std::fmod(std::trunc(std::abs(u)), 3.0) == 0.0 ? Position{u, -v} : Position{-u, v};
+}
+
+/// Rows that share their patches show other parts of them. Shaders have to move them alike, so the numbers
+/// follow from a formula that can be told.
+constexpr auto kShifts = [] {
+    std::array<Position, 45> shifts{};
+    const auto fraction = [](int hundredThousandths) {
+        return (hundredThousandths % 100000 + 100000) % 100000 / 100000.0;
+    };
+    for (int i = 0; i < 45; ++i)
+        shifts[i] = {fraction(23370 + 28125 * i - 3045 * i * i), fraction(88230 + 29460 * i - 9750 * i * i)};
+    return shifts;
+}();
+
+/// The bins between which an angle lies. Beyond the last one they begin anew.
+struct BinPair
+{
+    uint64_t first;
+    float fraction; ///< the share of the next bin
+};
+
+BinPair binsAround(float theta, uint64_t numBins)
+{
+    const double position = theta / (std::numbers::pi / 2.0) * static_cast<double>(numBins);
+    const auto bin = static_cast<uint64_t>(position);
+    return {bin % numBins, static_cast<float>(position - static_cast<double>(bin))};
+}
+
+} // namespace
+
+void evalFlakeBtf(const CarPaintFlakeData& flakes, const InnerDirections& directions, float u, float v,
+                  float* color)
+{
+    const base::Texture<base::half>& patches = flakes.patches;
+    const uint64_t numChannels = patches.channels();
+    std::fill_n(color, numChannels, 0.0f);
+    const Position position = placeInTile({u, v});
+
+    const BinPair columns = binsAround(directions.thetaF, flakes.numThetaF);
+    const BinPair rows = binsAround(directions.thetaI, flakes.numThetaF);
+    for (const uint64_t i : {rows.first, rows.first + 1}) {
+        const bool isShared = flakes.numThetaI < flakes.numThetaF;
+        const uint64_t row = isShared ? flakes.numThetaI * i / flakes.numThetaF : i;
+        if (row >= flakes.numRows())
+            continue;
+        const Position shift = isShared ? kShifts[i % kShifts.size()] : Position{0.0, 0.0};
+        const uint64_t x = base::texelAt(base::wrapTextureCoordinate(position.u + shift.u), patches.width());
+        const uint64_t y = base::texelAt(base::wrapTextureCoordinate(position.v + shift.v), patches.height());
+        const float rowShare = i == rows.first ? 1.0f - rows.fraction : rows.fraction;
+
+        const uint32_t* table = flakes.table.data() + flakes.rowStarts[row];
+        const uint64_t numPatches = flakes.rowStarts[row + 1] - flakes.rowStarts[row];
+        for (const uint64_t column : {columns.first, columns.first + 1}) {
+            if (column >= numPatches)
+                continue;
+            const float share = column == columns.first ? 1.0f - columns.fraction : columns.fraction;
+            const float weight = share * rowShare * directions.transmitted;
+            const base::half* texel = patches.pixel(x, y, table[column]);
+            for (uint64_t k = 0; k < numChannels; ++k)
+                color[k] += weight * texel[k];
+        }
+    }
+}
+
+} // namespace zel::decode::carpaint2

@@ -1,0 +1,186 @@
+#include "decode/cpu/cpa2_cpu.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/logging.h"
+#include "base/texel_buffer.h"
+#include "brdf/fresnel.h"
+#include "decode/carpaint2/brdf_evaluation.h"
+#include "decode/carpaint2/flake_evaluation.h"
+#include "items/format_version_rules.h"
+#include "nodes/representation_class.h"
+
+namespace zel::decode {
+
+using carpaint2::CoatPoint;
+using carpaint2::InnerDirections;
+using items::RepresentationClass;
+
+namespace {
+
+/// A colour in a table's own channels, on its way to the target's.
+class StoredColor
+{
+public:
+    explicit StoredColor(const color::ColorTransform& transform)
+        : transform_(transform), buffer_(transform.getNumInputChannels())
+    {
+    }
+
+    float* values() { return buffer_.values().data(); }
+    std::span<float> span() { return buffer_.values(); }
+    void convertTo(float* color)
+    {
+        const std::span<float> stored = buffer_.values();
+        transform_.apply({stored.data(), stored.data() + stored.size(), stored.size()},
+                         {color, transform_.getNumOutputChannels()});
+    }
+
+private:
+    const color::ColorTransform& transform_;
+    base::TexelBuffer buffer_;
+};
+
+} // namespace
+
+void Cpa2CPU::eval(const TexelPosition& position, const Vector3& light, const Vector3& view, float* color,
+                   float* alpha) const
+{
+    constexpr float kGrazing = 0.0017453284f; // the cosine of 89.9 degrees
+    if (alpha)
+        *alpha = 1.0f;
+    const bool isLit = light.z >= kGrazing && view.z >= kGrazing;
+    const InnerDirections directions =
+        isLit ? enterCoat(getCoatAt(position), light, view) : InnerDirections{};
+    if (!(directions.transmitted > 0.0f)) {
+        std::fill_n(color, getNumChannels(), 0.0f);
+        return;
+    }
+    StoredColor stored(*colorTableTransform());
+    evalCpa2Brdf(paint_, directions, brdfScale, stored.values());
+    stored.convertTo(color);
+    if (!paint_.flakes.patches.isEmpty())
+        addFlakes(position, directions, color);
+}
+
+void Cpa2CPU::addFlakes(const TexelPosition& position, const InnerDirections& directions, float* color) const
+{
+    StoredColor stored(*flakeTransform());
+    evalFlakeBtf(paint_.flakes, directions, position.u * flakeRepetition_.u, position.v * flakeRepetition_.v,
+                 stored.values());
+    for (float& value : stored.span()) {
+        if (flakeBoost > 0.0f && value >= 0.0f)
+            value += flakeBoost * value * value;
+        value *= flakeScale;
+    }
+    base::TexelBuffer added(getNumChannels());
+    stored.convertTo(added.values().data());
+    for (const float value : added.values())
+        *color++ += value;
+}
+
+CoatPoint Cpa2CPU::getCoatAt(const TexelPosition& position) const
+{
+    CoatPoint coat = coat_;
+    if (coatNormals_) {
+        std::array<float, 3> normal{0.0f, 0.0f, 1.0f};
+        coatNormals_->sampleAt(normal, {position.u * coatRepetition_.u, position.v * coatRepetition_.v, 0},
+                               {}, true);
+        coat.normal = {normal[0], normal[1], normal[2]};
+    }
+    return coat;
+}
+
+void Cpa2CPU::evalDiracReflection(const TexelPosition& position, const Vector3& light, float* color,
+                                  Vector3& mirrored) const
+{
+    if (!hasCoatingWithDiracReflection())
+        return CPUDecoder::evalDiracReflection(position, light, color, mirrored);
+    const CoatPoint coat = getCoatAt(position);
+    mirrored = reflectDirection(light, coat.normal);
+    const float reflected = brdf::fresnelTermFull(dotVector3(light, coat.normal), 1.0f, coat.ior);
+    std::fill_n(color, getNumChannels(), std::clamp(reflected, 0.0f, 1.0f));
+}
+
+bool Cpa2CPU::canDecode(const container::ZelRepresentationNode& representation) const
+{
+    return nodes::getRepresentationClass(representation, true) == RepresentationClass::CarPaint2 &&
+           items::computeMinimumRepresentationVersion(representation) >= carpaint2::kLowestVersion;
+}
+
+bool Cpa2CPU::loadFromNode(const container::ZelRepresentationNode& representation,
+                           const color::ColorSpecPointer& target, base::TextureOrigin origin,
+                           base::ProgressListener* listener)
+{
+    if (!CPUDecoder::loadFromNode(representation, target, origin, listener))
+        return false;
+    ZEL_LOG(base::decodeLogger, Info,
+            "Loading data for representation class "
+                << nodes::getRepresentationClass(representation, true).orEmptyWideString());
+    return load([&] { CarPaintBase::loadFromNode(representation, paint_, target, origin, listener); });
+}
+
+bool Cpa2CPU::createFromItem(items::ZelRepresentationItem* item, const color::ColorSpecPointer& target,
+                             base::TextureOrigin origin, base::ProgressListener* listener)
+{
+    if (!item)
+        return false;
+    if (!item->isVersionSupported() || item->representationClass != RepresentationClass::CarPaint2) {
+        logUnsupportedRepresentation(item->representationClass, item->version);
+        return false;
+    }
+    if (!setup(item->getPixelSize(), item->getSizeMM(), target, origin))
+        return false;
+    ZEL_LOG(base::decodeLogger, Info,
+            "Creating CPU decoder for Zel representation: " << item->representationClass.orEmptyWideString());
+    return load([&] { CarPaintBase::createFromItem(*item, paint_, target, origin, listener); });
+}
+
+bool Cpa2CPU::load(const std::function<void()>& readPaint)
+{
+    try {
+        readPaint();
+        prepareEvaluation();
+        return true;
+    } catch (const std::exception& failure) {
+        ZEL_LOG(base::decodeLogger, Error, failure.what());
+        return false;
+    }
+}
+
+void Cpa2CPU::prepareEvaluation()
+{
+    const carpaint2::CarPaintFlakeData& flakes = paint_.flakes;
+    widthPixel_ = std::max<int64_t>(1, flakes.patches.width());
+    heightPixel_ = std::max<int64_t>(1, flakes.patches.height());
+    flakeRepetition_ = getRepetition(flakes.patchWidthMM, flakes.patchHeightMM);
+    const base::TextureOrigin target = getTargetTextureOrigin();
+    if (flakes.textureOrigin.isListed() && flakes.textureOrigin != target)
+        flakeRepetition_.v = -flakeRepetition_.v;
+
+    const brdf::CoatingLayer& coating = paint_.coating;
+    if (!coating.item())
+        return;
+    coatTransmission_ = createLayerTransmissionModel(coating);
+    const float ior = coating.getIor();
+    // Files also say 0 for a coat that bends no light.
+    coat_ = {coatTransmission_.get(), ior == 0.0f ? 1.0f : ior, coating.sampleCoatNormal(0.0, 0.0)};
+    const items::ResourcePointer normals = coating.getNormalTexture(brdf::MissingCoatTexture::Default);
+    const items::PixelSize size = normals->getPixelSize();
+    widthPixel_ = std::max<int64_t>(widthPixel_, size.width);
+    heightPixel_ = std::max<int64_t>(heightPixel_, size.height);
+    coatRepetition_ = getRepetition(normals->widthMM, normals->heightMM);
+    if (size.width * uint64_t{size.height} > 1)
+        coatNormals_ = normals;
+}
+
+Cpa2CPU::Repetition Cpa2CPU::getRepetition(double widthMM, double heightMM) const
+{
+    const auto divide = [](double whole, double size) {
+        return whole > 0.0 && size > 0.0 ? static_cast<float>(whole / size) : 1.0f;
+    };
+    return {divide(getWidthMM(), widthMM), divide(getHeightMM(), heightMM)};
+}
+
+} // namespace zel::decode
