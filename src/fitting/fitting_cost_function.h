@@ -1,0 +1,36 @@
+#pragma once
+
+#include "brdf/brdf_model.h"
+#include "fitting/fitting_data.h"
+#include "fitting/samples.h"
+#include "minimizer/nonlinear_minimizer.h"
+
+namespace zel::fitting {
+
+inline constexpr float kTolerance = 1e-12f;
+inline constexpr int kEvaluationFactor = 5000;
+
+/// What the nonlinear fits share: they compare the brightness of model and samples as the eye sees it.
+class FittingCostFunction : public minimizer::NonlinearCostFunction
+{
+public:
+    void setParameters(const float* x) final { x_ = x; }
+
+protected:
+    FittingCostFunction(const brdf::LambertBasedBrdfModel& model, const BrdfInputSamples& samples,
+                        const FittingData& data);
+
+    /// Writes one residual a sample, times `weight`, and answers the place behind them.
+    float* evaluateSamples(float diffuse, float specular, const float* lobe, const float* fresnel,
+                           float weight, float* out) const;
+    int64_t numSamples() const { return static_cast<int64_t>(records_.size()); }
+
+    const brdf::LambertBasedBrdfModel& model_;
+    const float* x_ = nullptr;
+
+private:
+    std::vector<brdf::GeometryRecord> records_;
+    std::vector<float> lightness_;
+};
+
+} // namespace zel::fitting

@@ -1,0 +1,44 @@
+#include "fitting/measured_samples.h"
+
+#include "base/logging.h"
+
+namespace zel::fitting {
+namespace {
+
+brdf::Vector3 toVector3(const measurement::Direction& direction)
+{
+    const Eigen::Vector3f v = direction.cast<float>();
+    return {v.x(), v.y(), v.z()};
+}
+
+} // namespace
+
+BrdfInputSamples convertSamplesToFittingColorSpace(const measurement::Measurement& measurement)
+{
+    BrdfInputSamples samples;
+    const measurement::SampleColorSpec* colorSpec = nullptr;
+    color::ColorTransformPointer toXyz;
+    for (const measurement::SamplePointer& sample : measurement.samples) {
+        const auto* lamp = std::get_if<measurement::SingleDirection>(&sample->geometry->emitter);
+        if (!lamp)
+            continue;
+        // Nearly always all samples have the same one.
+        if (!colorSpec || *colorSpec != sample->colorSpec) {
+            colorSpec = &sample->colorSpec;
+            toXyz =
+                measurement::createColorSpec(*colorSpec)->createTransformTo(*color::defaultXyzColorSpec());
+        }
+        if (!toXyz) {
+            ZEL_LOG(base::engineLogger, Error, "failed to convert to target color space");
+            return {};
+        }
+        const std::span<const float> value = sample->getValue(0, 0);
+        BrdfSampleRecord record{toVector3(lamp->direction), toVector3(sample->geometry->pickup), {}};
+        toXyz->apply({value.data(), value.data() + value.size(), value.size()},
+                     {record.color.data(), record.color.size()});
+        samples.push_back(record);
+    }
+    return samples;
+}
+
+} // namespace zel::fitting

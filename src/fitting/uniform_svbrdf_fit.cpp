@@ -1,0 +1,176 @@
+#include "fitting/uniform_svbrdf_fit.h"
+
+#include <algorithm>
+#include <functional>
+#include <span>
+#include <stdexcept>
+
+#include "base/logging.h"
+#include "brdf/brdf_model_factory.h"
+#include "fitting/fitting_steps.h"
+
+namespace zel::fitting {
+namespace {
+
+using base::TextureChannelWords;
+using decode::RepresentationParameter;
+
+brdf::BrdfModelInfo makeGgxInfo(base::FresnelVariant fresnel)
+{
+    brdf::BrdfModelInfo info;
+    info.model = base::SpecularModelTypeWords::GGX;
+    info.hasFresnel = true;
+    info.fresnelVariant = fresnel;
+    return info;
+}
+
+std::wstring writeFloatVector(std::span<const float> values)
+{
+    base::LogText text;
+    for (const float value : values)
+        text << (text.text().empty() ? "[" : " ") << value;
+    return values.empty() ? L"" : text.text() + L"]";
+}
+
+bool areFinite(std::initializer_list<float> values)
+{
+    return std::all_of(values.begin(), values.end(), [](float value) { return std::isfinite(value); });
+}
+
+bool isUsable(const BrdfSampleRecord& sample)
+{
+    constexpr float kBrightest = 10.0f;
+
+    const auto& [light, view, color] = sample;
+    return areFinite({light.x, light.y, light.z, view.x, view.y, view.z, color[0], color[1], color[2]}) &&
+           meanOfChannels(color) <= kBrightest;
+}
+
+FittingData makeStartValues(const SvbrdfFitStartValues& start)
+{
+    // The limits of the model. The fit of the lobe lets no specular colour exceed F0, so one that is out of
+    // reach starts where it bounds nothing.
+    constexpr brdf::Bounds kF0{0.015f, 1.0f};
+
+    FittingData data;
+    data.lobe = {brdf::kRoughnessRanges[0].limit(start.roughness)};
+    data.fresnel = {start.f0 >= kF0.lower ? kF0.limit(start.f0) : kF0.upper};
+    data.diffuseColor = start.diffuse;
+    for (int c = 0; c < 3; ++c)
+        data.specularColor[c] = start.specular[c] * data.fresnel[0];
+    data.diffuseScale = meanOfChannels(data.diffuseColor);
+    data.specularScale = meanOfChannels(data.specularColor);
+    return data;
+}
+
+/// The same reflectance for a model whose specular colour doesn't hold F0.
+void separateF0(FittingData& data)
+{
+    data.fresnel[0] = std::clamp(data.fresnel[0], 0.005f, 1.0f);
+    for (float& channel : data.specularColor)
+        channel /= data.fresnel[0];
+}
+
+void storeValues(decode::Svbrdf& svbrdf, RepresentationParameter parameter, base::TextureChannel channel,
+                 std::span<const float> values, const color::ColorSpecPointer& colorSpec = nullptr)
+{
+    auto levels = std::make_shared<items::MipChain>(1);
+    levels->front().setSizeAndCopy({1, 1, 1, values.size()}, values.data());
+    svbrdf.setParameterResource(parameter, {channel, colorSpec, {}, base::TextureOriginWords::BottomLeft},
+                                std::move(levels), true);
+}
+
+void storeColor(decode::Svbrdf& svbrdf, RepresentationParameter parameter, const Xyz& color,
+                const color::ColorSpecPointer& target)
+{
+    std::vector<float> converted(target->getNumChannels());
+    const auto transform = color::defaultXyzColorSpec()->createTransformTo(*target);
+    if (!transform)
+        throw std::runtime_error("the fitted colours have no way to \"" + target->name() + "\"");
+    transform->apply({color.data(), color.data() + color.size(), color.size()},
+                     {converted.data(), converted.size()});
+    storeValues(svbrdf, parameter, TextureChannelWords::Color, converted, target);
+}
+
+void writeSvbrdfFitResultMaps(decode::Svbrdf& svbrdf, const FittingData& data, const FittingCoat& coat,
+                              const color::ColorSpecPointer& target)
+{
+    using enum RepresentationParameter;
+
+    ZEL_LOG(base::engineLogger, Debug, "Lobe: " << writeFloatVector(data.lobe));
+    ZEL_LOG(base::engineLogger, Debug, "Fresnel: " << writeFloatVector(data.fresnel));
+    svbrdf.setBrdfModelInfo(makeGgxInfo(base::FresnelVariantWords::Schlick1994));
+    svbrdf.setTargetColorSpec(target, false);
+    storeValues(svbrdf, DiffuseNormal, TextureChannelWords::Normal,
+                std::array{data.normal.x, data.normal.y, data.normal.z});
+    storeColor(svbrdf, DiffuseColor, data.diffuseColor, target);
+    storeColor(svbrdf, SpecularColor, data.specularColor, target);
+    storeValues(svbrdf, SpecularLobes, TextureChannelWords::Lobe, data.lobe);
+    storeValues(svbrdf, SpecularFresnel, TextureChannelWords::Fresnel, data.fresnel);
+    if (coat.isVisible()) {
+        storeValues(svbrdf, ClearCoatIor, TextureChannelWords::SpecularAmount, std::array{coat.ior});
+        svbrdf.setClearcoatFilter(coat.spec());
+    }
+}
+
+} // namespace
+
+brdf::CoatingSpec FittingCoat::spec() const
+{
+    using enum base::TransmissionModelTypeWords::Value;
+
+    brdf::CoatingSpec spec{};
+    spec.transmissionModel = isRefractive ? RefractiveDirac : NonRefractiveDirac;
+    if (isRefractive)
+        spec.transmissionVariant = base::TransmissionModelVariantWords::NoSolidAngleCompression;
+    spec.fresnelVariant = base::FresnelVariantWords::SimpleFresnel;
+    return spec;
+}
+
+BrdfInputSamples removeCoat(const BrdfInputSamples& samples, const FittingCoat& coat)
+{
+    // Hardly any grazing light enters a coat. Divided by less, rounding errors would shine.
+    constexpr float kLeastTransmission = 0.05f * 0.05f;
+
+    if (!coat.isVisible())
+        return samples;
+    const brdf::CoatingSpec spec = coat.spec();
+    const auto transmission =
+        brdf::createClearCoatTransmissionModel(spec.transmissionModel, spec.transmissionVariant);
+    BrdfInputSamples below = samples;
+    for (BrdfSampleRecord& sample : below) {
+        const float transmitted =
+            transmission->evaluate({0.0f, 0.0f, 1.0f}, coat.ior, sample.light, sample.view);
+        for (float& channel : sample.color)
+            channel /= std::max(transmitted, kLeastTransmission);
+    }
+    return below;
+}
+
+void fitUniformSvbrdf(const BrdfInputSamples& samples, const FittingCoat& coat,
+                      const SvbrdfFitStartValues& start, const color::ColorSpecPointer& target,
+                      decode::Svbrdf& svbrdf)
+{
+    BrdfInputSamples usable = removeCoat(samples, coat);
+    std::erase_if(usable, std::not_fn(isUsable));
+    if (usable.empty())
+        throw std::runtime_error("there are no finite samples to fit a material to");
+
+    // Its specular colour holds F0: the two can hardly be told apart before the fit is done.
+    const auto model =
+        brdf::createBrdfModelFromInfo(makeGgxInfo(base::FresnelVariantWords::Schlick1994Normalized));
+    FittingData data = makeStartValues(start);
+    ZEL_LOG(base::engineLogger, Debug,
+            "Start fitting: diffuse init=" << writeFloatVector(data.diffuseColor)
+                                           << " ;specular init=" << writeFloatVector(data.specularColor));
+    const float error = fitSingleBrdf(*model, usable, data);
+    ZEL_LOG(base::engineLogger, Debug, "Error: " << error);
+    const Xyz& d = data.diffuseColor;
+    const Xyz& s = data.specularColor;
+    if (!areFinite({error, d[0], d[1], d[2], s[0], s[1], s[2], data.lobe[0], data.fresnel[0]}))
+        throw std::runtime_error("the fit of a material to its samples failed");
+    separateF0(data);
+    writeSvbrdfFitResultMaps(svbrdf, data, coat, target);
+}
+
+} // namespace zel::fitting
