@@ -1,6 +1,6 @@
 // uses: interface
-// Evaluating a stored GGX material through the exported decoder, beside the same formula with the same texel
-// fetches written out by hand.
+// Evaluating a stored GGX material through the exported decoder, beside the same formula written out by hand:
+// with the same texel fetches, or with the texel in hand where the decoder has prefetched it.
 
 #include <array>
 #include <atomic>
@@ -139,23 +139,37 @@ float dot(const float* a, const float* b)
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
 }
 
-[[gnu::noipa]] void evaluateByHand(const Textures& textures, const Sample& sample, float* out)
+struct Texel
 {
-    constexpr float kPi = 3.14159265f;
+    const float *diffuse, *specular;
+    float f0, roughness;
+    float normal[3];
+};
+
+Texel fetchTexel(const Textures& textures, const float* position)
+{
     const auto texelOf = [](float coordinate) {
         return std::min(static_cast<int>((coordinate - std::floor(coordinate)) * kSize), kSize - 1);
     };
-    const int index = texelOf(sample.position[1]) * kSize + texelOf(sample.position[0]);
-    const float* diffuse = &textures.diffuse[3 * index];
-    const float* specular = &textures.specular[3 * index];
-    const float f0 = textures.f0[index];
-    const float a2 = textures.roughness[index] * textures.roughness[index];
-    float n[3];
+    const int index = texelOf(position[1]) * kSize + texelOf(position[0]);
+    Texel texel{&textures.diffuse[3 * index],
+                &textures.specular[3 * index],
+                textures.f0[index],
+                textures.roughness[index],
+                {}};
     const float* stored = &textures.normal[3 * index];
     const float length = std::sqrt(dot(stored, stored));
     for (int i = 0; i < 3; ++i)
-        n[i] = stored[i] / length;
+        texel.normal[i] = stored[i] / length;
+    return texel;
+}
 
+inline void evaluateFormula(const Texel& texel, const Sample& sample, float* out)
+{
+    constexpr float kPi = 3.14159265f;
+    const float f0 = texel.f0;
+    const float a2 = texel.roughness * texel.roughness;
+    const float* n = texel.normal;
     const float* l = sample.light;
     const float* v = sample.view;
     float h[3] = {l[0] + v[0], l[1] + v[1], l[2] + v[2]};
@@ -173,7 +187,17 @@ float dot(const float* a, const float* b)
     const float gv = 2.0f * nv / (nv + std::sqrt(a2 + (1.0f - a2) * nv * nv));
     const float lobe = nl > 0.0f && nv > 0.0087f ? fresnel * d * gl * gv / (4.0f * nv) : 0.0f;
     for (int c = 0; c < 3; ++c)
-        out[c] = nl / kPi * diffuse[c] + lobe * specular[c];
+        out[c] = nl / kPi * texel.diffuse[c] + lobe * texel.specular[c];
+}
+
+[[gnu::noipa]] void evaluateByHand(const Textures& textures, const Sample& sample, float* out)
+{
+    evaluateFormula(fetchTexel(textures, sample.position), sample, out);
+}
+
+[[gnu::noipa]] void evaluateTexelByHand(const Texel& texel, const Sample& sample, float* out)
+{
+    evaluateFormula(texel, sample, out);
 }
 
 /// The largest difference, as a part of the value.
@@ -200,6 +224,17 @@ void byHand(benchmark::State& state)
     }
 }
 BENCHMARK(byHand);
+
+void byHandOnTexel(benchmark::State& state)
+{
+    const Texel texel = fetchTexel(kTextures, kSamples[0].position);
+    float color[3];
+    size_t i = 0;
+    for (auto _ : state) {
+        evaluateTexelByHand(texel, kSamples[++i % kNumSamples], color);
+        benchmark::DoNotOptimize(color);
+    }
+}
 
 void evaluate(benchmark::State& state, const CPUDecoder& used)
 {
@@ -245,6 +280,7 @@ void evalPrefetched(benchmark::State& state)
         benchmark::DoNotOptimize(color);
     }
 }
+BENCHMARK(byHandOnTexel);
 BENCHMARK(evalPrefetched);
 
 /// As long as threads don't hinder each other, an evaluation costs them as much CPU time as it costs one. On

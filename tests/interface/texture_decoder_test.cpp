@@ -318,6 +318,21 @@ TEST(TextureDecoder, EveryTexelOfACovarianceHasItsOwnAngle)
     }
 }
 
+TEST(TextureDecoder, ARefractiveIndexIsTheFresnelTextureWhereNoVariantIsNamed)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto svbrdf = material.addRepresentation("Svbrdf", "SVBRDF");
+    const auto models = svbrdf.group("@Operands", "Enumeration<Representation>");
+    models.group("0", "LambertDiffuseModel");
+    const auto specular = models.group("1", "CookTorranceSpecularModel");
+    specular.set("Fresnel", true);
+    material.set(specular, "IOR", {.values = {1.5f}});
+    const Decoder decoder = decode(builder);
+    ASSERT_TRUE(decoder);
+    EXPECT_EQ(findTexture(*decoder, "Fresnel").values, Values{1.5f});
+}
+
 TEST(TextureDecoder, WhatIsMissingOrDoesNotFitIsADefaultTexel)
 {
     ZelFileBuilder builder;

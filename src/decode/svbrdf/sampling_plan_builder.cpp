@@ -319,15 +319,15 @@ private:
                 continue;
             }
             const uint64_t skipped = std::exchange(source.channel, 0);
-            const auto count =
+            const auto numRead =
                 static_cast<uint32_t>(std::min<uint64_t>(numInputs, texture.channels() - skipped));
             reads.push_back({step, step == Step::Transform && !reads.empty(), false, target.part,
                              gridOf(resource, texture),
                              texture.pixel(0, 0, std::min(source.slice, texture.depth() - 1)) + skipped,
-                             texture.channels(), count, target.count, first, firstFactor});
-            numInputs -= count;
-            first += step == Step::Transform ? 0 : count;
-            firstFactor += step == Step::Transform ? size_t{count} * target.count : count;
+                             texture.channels(), numRead, target.count, first, firstFactor});
+            numInputs -= numRead;
+            first += step == Step::Transform ? 0 : numRead;
+            firstFactor += step == Step::Transform ? size_t{numRead} * target.count : numRead;
             isConstant = isConstant && texture.width() * texture.height() == 1;
             plan_.levels_.push_back(plane.levels);
         }
@@ -336,7 +336,7 @@ private:
                 plan_.execute(read, read.texels, plan_.constants_.data());
             return;
         }
-        if (step == Step::Copy && reads.front().numInputs == layout().count[target.part])
+        if (step == Step::Copy && reads.front().numInputs == count(target.part) && !varies(target.part))
             reads.front().step = Step::Refer;
         plan_.reads_.insert(plan_.reads_.end(), reads.begin(), reads.end());
     }

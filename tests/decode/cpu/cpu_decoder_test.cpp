@@ -133,5 +133,28 @@ TEST(SvbrdfCPU, LoadsItemsAndHandsOutParameters)
     EXPECT_EQ(log.take(), Messages{"error: Unsupported representation class!"});
 }
 
+TEST(SvbrdfCPU, KeepsTheFullResolutionOnly)
+{
+    const auto makeChain = [] {
+        auto levels = std::make_shared<items::MipChain>();
+        levels->emplace_back(2, 2, 1, 1);
+        levels->emplace_back(1, 1, 1, 1);
+        return levels;
+    };
+    Svbrdf svbrdf;
+    auto shared = items::makeConstantResource({{1}}, {});
+    const auto held = items::makeConstantResource({{1}}, {});
+    shared->planes.front().levels = makeChain();
+    held->planes.front().levels = makeChain();
+    svbrdf.parameters[RepresentationParameter::DiffuseColor] = shared;
+    svbrdf.parameters[RepresentationParameter::SpecularColor] = std::make_shared<items::Resource>(*shared);
+    svbrdf.parameters[RepresentationParameter::TransparencyAlpha] = held;
+    const std::weak_ptr<const items::Resource> observed = shared;
+    shared.reset();
+    svbrdf.dropMipLevels();
+    EXPECT_EQ(observed.lock()->getNumLevels(), 1u) << "two parameters share the texels";
+    EXPECT_EQ(held->getNumLevels(), 2u) << "somebody else may want them";
+}
+
 } // namespace
 } // namespace zel::decode

@@ -1,5 +1,7 @@
 // How the parameters of an SVBRDF reach its evaluation, on SVBRDFs that are put together by hand.
 
+#include <numeric>
+
 #include <gtest/gtest.h>
 
 #include "brdf/layers/coating_layer.h"
@@ -136,32 +138,63 @@ TEST(SvbrdfParameters, ACoatWithoutRefractiveIndexReflectsNothing)
 
 TEST(SvbrdfParameters, GaussianLobesHaveASliceEach)
 {
-    auto svbrdf = std::make_shared<Svbrdf>();
-    svbrdf->setBrdfModelInfo({.model = SpecularModelType::Gaussian,
-                              .numGaussLobes = 2,
-                              .numGaussParams = 4,
-                              .gaussThetaAngles = {0}});
-    const auto setTable = [&](uint64_t numSlices) {
-        base::Texture<float> table(2, 1, numSlices, 4);
-        for (size_t i = 0; i < table.numValues(); ++i)
-            table.data()[i] = static_cast<float>(i);
+    const auto loadLobes = [](int numLobes, const Floats& angles, uint64_t numSlices, float u) {
+        auto svbrdf = std::make_shared<Svbrdf>();
+        svbrdf->setBrdfModelInfo({.model = SpecularModelType::Gaussian,
+                                  .numGaussLobes = numLobes,
+                                  .numGaussParams = 4,
+                                  .gaussThetaAngles = angles});
+        base::Texture<float> table(2, 1, numSlices, 4 * angles.size());
+        std::iota(table.data(), table.dataEnd(), 0.0f);
         auto resource = std::make_shared<items::Resource>();
         resource->planes.push_back({std::make_shared<items::MipChain>(1, std::move(table)), {}, {}});
         svbrdf->parameters[P::GaussianLobes] = resource;
+        const SampledSvbrdf surface = sampled(svbrdf);
+        const TexelPrefetchLayout& layout = surface.plan.layout();
+        const auto first = texelAt(surface, u);
+        return Floats(first.begin() + layout.first[TexelPart::Lobe],
+                      first.begin() + layout.first[TexelPart::Fresnel]);
     };
-    const auto lobesAt = [&](const SampledSvbrdf& surface, float u) {
-        const Floats texel = texelAt(surface, u);
-        const uint32_t first = surface.plan.layout().first[TexelPart::Lobe];
-        return Floats(texel.begin() + first, texel.begin() + first + 8);
-    };
-    setTable(2);
-    EXPECT_EQ(lobesAt(sampled(svbrdf), 0.2f), (Floats{0, 1, 2, 3, 8, 9, 10, 11}));
-    EXPECT_EQ(lobesAt(sampled(svbrdf), 0.7f), (Floats{4, 5, 6, 7, 12, 13, 14, 15}));
+    EXPECT_EQ(loadLobes(1, {0}, 1, 0.7f), (Floats{4, 5, 6, 7}));
+    EXPECT_EQ(loadLobes(2, {0}, 2, 0.2f), (Floats{0, 1, 2, 3, 8, 9, 10, 11}));
+    EXPECT_EQ(loadLobes(2, {0}, 2, 0.7f), (Floats{4, 5, 6, 7, 12, 13, 14, 15}));
+    EXPECT_EQ(loadLobes(2, {0, 1}, 2, 0.2f),
+              (Floats{0, 1, 2, 3, 16, 17, 18, 19, /**/ 4, 5, 6, 7, 20, 21, 22, 23}))
+        << "the model takes all lobes of an angle together";
 
     CapturedLog log;
-    setTable(1);
-    EXPECT_EQ(lobesAt(sampled(svbrdf), 0.2f)[0], 0.5f) << "the default";
+    EXPECT_EQ(loadLobes(2, {0}, 1, 0.2f)[0], 0.5f) << "the default";
     EXPECT_EQ(log.take(), (Messages{"warning: Invalid GaussianLobe resource", kInvalid}));
+}
+
+TEST(SvbrdfParameters, CookTorranceModelsHaveARefractiveIndex)
+{
+    const auto svbrdf = std::make_shared<Svbrdf>();
+    svbrdf->setBrdfModelInfo({.model = SpecularModelType::CookTorrance, .hasFresnel = true});
+    svbrdf->parameters[P::SpecularIor] = makeValues({1.5f});
+    svbrdf->parameters[P::SpecularLobes] = makeValues({0.3f});
+    svbrdf->parameters[P::SpecularColor] = makeValues({1});
+    Color color;
+    evalSvbrdf(sampled(svbrdf), {}, kNormal, kNormal, color.data(), nullptr);
+    EXPECT_NEAR(color[0], 0.04f / (kPi * 0.3f * 0.3f), 1e-6f);
+}
+
+TEST(SvbrdfParameters, PositionsOnABorderBelongToTheTexelBehindIt)
+{
+    // 40 mm hold 2 2/3 periods of a texture of 15 mm: its borders lie at multiples of an eighth. Only some of
+    // the products with 2.6666 reach them.
+    const auto svbrdf = makeGgx(FresnelVariant::Schlick1994);
+    svbrdf->parameters[P::DiffuseColor] = makeValues({0});
+    svbrdf->parameters[P::DiffuseColor]->widthMM = 40;
+    base::Texture<float> alphas(3, 1, 1, 1);
+    std::ranges::copy(Floats{0, 0.5f, 1}, alphas.data());
+    const auto alpha = makeValues({0});
+    alpha->planes.front().levels = std::make_shared<items::MipChain>(1, std::move(alphas));
+    alpha->widthMM = 15;
+    svbrdf->parameters[P::TransparencyAlpha] = alpha;
+    const SampledSvbrdf surface = sampled(svbrdf);
+    for (int i = -16; i < 16; ++i)
+        EXPECT_EQ(texelAt(surface, static_cast<float>(i) / 8)[0], static_cast<float>((i + 18) % 3) / 2) << i;
 }
 
 TEST(SvbrdfParameters, ResourcesThatDontFitAreIgnoredWithOneWarning)
