@@ -181,7 +181,9 @@ inline void evaluateFormula(const Texel& texel, const Sample& sample, float* out
     const float nh = dot(n, h);
     const float m = 1.0f - dot(v, h);
     const float fresnel = (f0 + (1.0f - f0) * m * m * m * m * m) / f0;
-    const float t = nh * nh * (a2 - 1.0f) + 1.0f;
+    float t = nh * nh * a2;
+    for (int i = 0; i < 3; ++i) // sin^2, without the digits that 1 - cos^2 loses
+        t += (h[i] - nh * n[i]) * (h[i] - nh * n[i]);
     const float d = a2 / (kPi * t * t);
     const float gl = 2.0f * nl / (nl + std::sqrt(a2 + (1.0f - a2) * nl * nl));
     const float gv = 2.0f * nv / (nv + std::sqrt(a2 + (1.0f - a2) * nv * nv));

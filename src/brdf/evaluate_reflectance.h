@@ -75,8 +75,27 @@ public:
     void evaluateBrdfTermsBatch(const TexelParameters& texel, const Vector3& light, const Vector3& view,
                                 float* out, uint64_t numChannels) const override
     {
+        // Most materials have one round lobe over a diffuse part, and three channels. Once the compiler knows
+        // that, half of the evaluation falls away.
+        const ModelForm& form = this->form();
+        if (numChannels == 3 && form.numLobes == 1 && !form.isAnisotropic && !form.isEnergyPreserving &&
+            !form.hasSheen)
+            evaluatePair(texel, light, view, out, 3);
+        else
+            evaluateAny(texel, light, view, out, numChannels);
+    }
+
+private:
+    [[gnu::always_inline]] void evaluatePair(const TexelParameters& texel, const Vector3& light,
+                                             const Vector3& view, float* out, uint64_t numChannels) const
+    {
         evaluateReflectance(*this, this->makeDirectionPair(texel.normal, texel.rotation, light, view), texel,
                             out, numChannels);
+    }
+    [[gnu::noinline]] void evaluateAny(const TexelParameters& texel, const Vector3& light,
+                                       const Vector3& view, float* out, uint64_t numChannels) const
+    {
+        evaluatePair(texel, light, view, out, numChannels);
     }
 };
 

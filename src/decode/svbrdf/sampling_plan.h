@@ -82,7 +82,7 @@ private:
     friend class SamplingPlanBuilder;
 
     template <class Use>
-    [[gnu::noinline]] void withComputedTexel(const TexelPosition& position, const Use& use) const
+    [[gnu::noinline]] void withComputedTexel(const TexelPosition& position, Use use) const
     {
         constexpr size_t kMaxOnStack = 4096; // more than a thousand channels
         float onStack[kMaxOnStack];

@@ -102,7 +102,7 @@ inline void evaluateBase(const SampledSvbrdf& surface, const TexelView& texel, c
 void evalSvbrdf(const SampledSvbrdf& surface, const TexelPosition& position, const Vector3& light,
                 const Vector3& view, float* color, float* alpha)
 {
-    surface.plan.withTexel(position, [&](const TexelView& texel) {
+    surface.plan.withTexel(position, [&, color, alpha](const TexelView& texel) {
         if (surface.hasClearcoat)
             evaluateCoated(surface, texel, light, view, color);
         else
