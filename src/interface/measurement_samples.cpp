@@ -42,10 +42,9 @@ bool convert(const measurement::Sample& sample, Quantity quantity, int row, int 
         return false;
     const std::span<const float> value = sample.getValue(row, column);
     const float scale = isFactor ? sample.getReflectanceFactorScale() : 1;
-    const uint64_t numOutputs = transform->getNumOutputChannels();
-    transform->apply({value.data(), value.data() + value.size(), value.size()}, {output, numOutputs});
+    transform->apply(value, output);
     if (isFactor)
-        for (uint64_t i = 0; i < numOutputs; ++i)
+        for (uint64_t i = 0; i < transform->getNumOutputChannels(); ++i)
             output[i] *= scale;
     return true;
 }

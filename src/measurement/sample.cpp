@@ -4,14 +4,11 @@
 
 namespace zel::measurement {
 
-std::span<const float> Sample::getValue(uint64_t row, uint64_t column) const
+void Sample::refuseValue(uint64_t row, uint64_t column) const
 {
     if (row >= values->height() || column >= values->width())
         throw std::out_of_range("no value for (" + std::to_string(row) + ", " + std::to_string(column) + ")");
-    const uint64_t numChannels = getNumChannels(colorSpec);
-    if (values->channels() < numChannels)
-        throw std::runtime_error("measurement sample has fewer channels than its color specification");
-    return {values->pixel(column, row), numChannels};
+    throw std::runtime_error("measurement sample has fewer channels than its color specification");
 }
 
 float Sample::getReflectanceFactorScale() const

@@ -26,13 +26,21 @@ struct Sample
 
     /// The measured channels at one position. Throws std::out_of_range where there is none, and
     /// std::runtime_error where the file has fewer channels than the specification.
-    std::span<const float> getValue(uint64_t row, uint64_t column) const;
+    std::span<const float> getValue(uint64_t row, uint64_t column) const
+    {
+        const uint64_t numChannels = getNumChannels(colorSpec);
+        if (row >= values->height() || column >= values->width() || values->channels() < numChannels)
+            refuseValue(row, column);
+        return {values->pixel(column, row), numChannels};
+    }
     /// What a value is multiplied by to become a reflectance factor. Throws std::runtime_error where the
     /// light doesn't reach the sample's face.
     float getReflectanceFactorScale() const;
 
     /// Whether the channels are those of a spectrum or of a colour, and not the response of a sensor.
     bool isColor() const { return !std::holds_alternative<color::SampledSpectrum>(colorSpec); }
+
+    [[noreturn]] void refuseValue(uint64_t row, uint64_t column) const; ///< for getValue
 };
 
 using SamplePointer = std::shared_ptr<const Sample>;

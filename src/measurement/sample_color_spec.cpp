@@ -35,13 +35,6 @@ color::ColorSpecPointer createSystemResponseColorSpec(const color::SampledSpectr
 
 } // namespace
 
-uint64_t getNumChannels(const SampleColorSpec& colorSpec)
-{
-    if (const auto* wavelengths = std::get_if<std::vector<float>>(&colorSpec))
-        return wavelengths->size();
-    return std::holds_alternative<base::Matrix3>(colorSpec) ? 3 : 1;
-}
-
 SampleColorSpec toSampleColorSpec(const color::ColorSpec& colorSpec)
 {
     if (const auto* spectral = dynamic_cast<const color::SpectralColorSpec*>(&colorSpec))

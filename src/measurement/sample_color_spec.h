@@ -12,7 +12,12 @@ namespace zel::measurement {
 /// matrix turns into CIE XYZ with the white point E, or the response of a single sensor.
 using SampleColorSpec = std::variant<std::vector<float>, base::Matrix3, color::SampledSpectrum>;
 
-uint64_t getNumChannels(const SampleColorSpec& colorSpec);
+inline uint64_t getNumChannels(const SampleColorSpec& colorSpec)
+{
+    if (const auto* wavelengths = std::get_if<std::vector<float>>(&colorSpec))
+        return wavelengths->size();
+    return std::holds_alternative<base::Matrix3>(colorSpec) ? 3 : 1;
+}
 
 /// Throws std::runtime_error "unsupported sample color spec" for what isn't one of the three.
 SampleColorSpec toSampleColorSpec(const color::ColorSpec& colorSpec);

@@ -6,28 +6,35 @@
 
 namespace zel::measurement {
 
-color::ColorTransformPointer findTransform(const Sample& sample, std::string_view colorSpace)
+namespace {
+
+/// Null when there is no way.
+ValueTransformPointer makeTransform(const Sample& sample, const color::ColorSpec& target)
 {
-    if (auto known = sample.toColorSpaces.find(colorSpace))
-        return known;
+    auto transform = createColorSpec(sample.colorSpec)->createTransformTo(target);
+    return transform ? std::make_shared<ValueTransform>(std::move(transform)) : nullptr;
+}
+
+} // namespace
+
+ValueTransformPointer findNewTransform(const Sample& sample, std::string_view colorSpace)
+{
     const auto definition = color::parseColorSpaceString(colorSpace, false);
     if (!definition)
         return nullptr;
-    auto transform = createColorSpec(sample.colorSpec)
-                         ->createTransformTo(*color::makeTrichromaticColorSpec(*definition, false, "custom"));
+    auto transform = makeTransform(sample, *color::makeTrichromaticColorSpec(*definition, false, "custom"));
     // What draws a warning has to draw it again the next time.
     if (transform && color::parseColorSpaceString(colorSpace, true))
         sample.toColorSpaces.keep(colorSpace, transform);
     return transform;
 }
 
-color::ColorTransformPointer findTransform(const Sample& sample, std::span<const float> wavelengths)
+ValueTransformPointer findTransform(const Sample& sample, std::span<const float> wavelengths)
 {
     const std::string_view key(reinterpret_cast<const char*>(wavelengths.data()), wavelengths.size_bytes());
     if (auto known = sample.toWavelengths.find(key))
         return known;
-    auto transform = createColorSpec(sample.colorSpec)
-                         ->createTransformTo(*color::makeSpectralColorSpec(wavelengths, "spectral"));
+    auto transform = makeTransform(sample, *color::makeSpectralColorSpec(wavelengths, "spectral"));
     if (transform)
         sample.toWavelengths.keep(key, transform);
     return transform;

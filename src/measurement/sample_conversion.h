@@ -8,8 +8,13 @@ namespace zel::measurement {
 // From a sample's channels to a colour space such as "sRGB,E", or to wavelengths in nanometres. Null when
 // there is no way. The transform is valid as long as the sample.
 
-color::ColorTransformPointer findTransform(const Sample& sample, std::string_view colorSpace);
-color::ColorTransformPointer findTransform(const Sample& sample, std::span<const float> wavelengths);
+ValueTransformPointer findTransform(const Sample& sample, std::span<const float> wavelengths);
+ValueTransformPointer findNewTransform(const Sample& sample, std::string_view colorSpace);
+inline ValueTransformPointer findTransform(const Sample& sample, std::string_view colorSpace)
+{
+    auto known = sample.toColorSpaces.find(colorSpace);
+    return known ? known : findNewTransform(sample, colorSpace);
+}
 
 /// The reflectance factors as a picture in the sample's own colours. It is no larger than the sample, nor
 /// than `width` and `height`. Throws std::runtime_error for a sample without reflectance factors.

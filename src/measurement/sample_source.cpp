@@ -51,7 +51,7 @@ Direction drawDirection(const IdealDiffuseIllumination& source, std::mt19937& en
     return drawn;
 }
 
-/// The irradiance of the sample by light of radiance 1, divided by pi.
+/// The value that a perfectly white sample has.
 double getReflectanceNormalization(const SingleDirection& source)
 {
     return source.direction.z() / kPi;

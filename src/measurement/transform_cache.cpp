@@ -1,7 +1,5 @@
 #include "measurement/transform_cache.h"
 
-#include <memory>
-
 namespace zel::measurement {
 
 TransformCache::~TransformCache()
@@ -10,19 +8,7 @@ TransformCache::~TransformCache()
         delete entry.load(std::memory_order_relaxed);
 }
 
-color::ColorTransformPointer TransformCache::find(std::string_view key) const
-{
-    for (const auto& entry : entries_) {
-        const Entry* published = entry.load(std::memory_order_acquire);
-        if (!published)
-            break;
-        if (published->key == key)
-            return {color::ColorTransformPointer(), published->transform.get()}; // without a count
-    }
-    return nullptr;
-}
-
-void TransformCache::keep(std::string_view key, const color::ColorTransformPointer& transform) const
+void TransformCache::keep(std::string_view key, const ValueTransformPointer& transform) const
 {
     auto entry = std::make_unique<const Entry>(Entry{std::string(key), transform});
     for (auto& place : entries_) {
