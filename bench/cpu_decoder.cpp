@@ -3,10 +3,7 @@
 // with the same texel fetches, or with the texel in hand where the decoder has prefetched it.
 
 #include <array>
-#include <atomic>
 #include <cmath>
-#include <cstdlib>
-#include <new>
 #include <random>
 #include <thread>
 #include <vector>
@@ -14,30 +11,11 @@
 #include <benchmark/benchmark.h>
 
 #include "interface/handles.h"
+#include "support/counted_allocations.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
 
 #include <zel/decoding/cpu_decoder.h>
-
-static std::atomic<uint64_t> numAllocations{0};
-
-// GCC takes malloc and free for a mismatched pair once it has inlined both operators.
-#pragma GCC diagnostic ignored "-Wmismatched-new-delete"
-void* operator new(size_t size)
-{
-    numAllocations.fetch_add(1, std::memory_order_relaxed);
-    if (void* memory = std::malloc(size))
-        return memory;
-    throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept
-{
-    std::free(memory);
-}
-void operator delete(void* memory, size_t) noexcept
-{
-    std::free(memory);
-}
 
 namespace {
 

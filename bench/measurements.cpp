@@ -2,37 +2,15 @@
 // Measurements through the exported classes, beside what bounds them: bare reads of their images, and the
 // bare matrix of a colour conversion.
 
-#include <atomic>
-#include <cstdlib>
 #include <fstream>
-#include <new>
 
 #include <benchmark/benchmark.h>
 
 #include "interface/handles.h"
 #include "interface/measured_objects.h"
+#include "support/counted_allocations.h"
 #include "support/measurement_builder.h"
 #include "support/opened_file.h"
-
-static std::atomic<uint64_t> numAllocations{0};
-
-// GCC takes malloc and free for a mismatched pair once it has inlined both operators.
-#pragma GCC diagnostic ignored "-Wmismatched-new-delete"
-void* operator new(size_t size)
-{
-    numAllocations.fetch_add(1, std::memory_order_relaxed);
-    if (void* memory = std::malloc(size))
-        return memory;
-    throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept
-{
-    std::free(memory);
-}
-void operator delete(void* memory, size_t) noexcept
-{
-    std::free(memory);
-}
 
 namespace {
 

@@ -58,8 +58,7 @@ Measurement* Measurement::create(ZelMeasurementHandle* hZelMeasurement)
         auto read = std::make_shared<const measurement::AnyMeasurement>(measurement::readMeasurement(*node));
         if (const auto* unsupported = std::get_if<measurement::UnsupportedMeasurement>(read.get()))
             ZEL_LOG(base::zelLogger, Warning,
-                    "Measurement \"" << base::wideToUtf8(unsupported->name)
-                                     << "\" is not supported: " << unsupported->reason);
+                    "Measurement \"" << unsupported->name << "\" is not supported: " << unsupported->reason);
         return new Measured<Measurement>({version, std::move(read)});
     });
 }

@@ -52,14 +52,26 @@ Aperture Geometry::getAperture(uint64_t row, uint64_t column) const
                                    L"Pixel " + std::wstring(position.begin(), position.end()));
 }
 
+Geometry Geometry::getPixelSpotGeometry(uint64_t column, uint64_t row) const
+{
+    Geometry spot = *this;
+    spot.aperture = getAperture(row, column);
+    spot.grid = {};
+    return spot;
+}
+
 bool Geometry::equals(const Geometry& other) const
+{
+    return equalsIgnoringLayout(other) && grid == other.grid && aperture.equals(other.aperture);
+}
+
+bool Geometry::equalsIgnoringLayout(const Geometry& other) const
 {
     // An instrument may have thousands of geometries, which mostly differ in their directions.
     return areSameDirections(pickup, other.pickup) &&
            std::visit([](const auto& a, const auto& b) { return areSameSources(a, b); }, emitter,
                       other.emitter) &&
-           standard == other.standard && grid == other.grid && aperture.equals(other.aperture) &&
-           equalsIllumination(other);
+           standard == other.standard && isImage() == other.isImage() && equalsIllumination(other);
 }
 
 bool Geometry::equalsIllumination(const Geometry& other) const

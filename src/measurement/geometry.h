@@ -46,10 +46,14 @@ struct Geometry
     bool isGloss() const { return standard == StandardGeometry::AstmD523Gloss; }
     /// What one pixel covers. Row 0 is the top row, where y is largest. Throws std::out_of_range.
     Aperture getAperture(uint64_t row, uint64_t column) const;
+    /// One pixel as a reading of its own. Throws std::out_of_range.
+    Geometry getPixelSpotGeometry(uint64_t column, uint64_t row) const;
 
     /// The same kind of reading up to rounding, whatever the names. Geometries without an illumination equal
     /// none, not even themselves.
     bool equals(const Geometry& other) const;
+    /// The same, but images may have other sizes and numbers of pixels.
+    bool equalsIgnoringLayout(const Geometry& other) const;
     bool equalsIllumination(const Geometry& other) const;
 
     /// Gloss units for a reflectance of 1: the reference is black glass, which has 100 units at every angle.

@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/string_stream.h"
 #include "base/text.h"
 
 namespace zel::measurement {
@@ -212,6 +213,22 @@ bool matchesName(const Geometry& geometry, std::wstring_view text)
     return base::equalsIgnoringCase(geometry.name, text) ||
            std::visit([&](const auto& emitter) { return matchesDirections(geometry, emitter, text); },
                       geometry.emitter);
+}
+
+std::wstring formatAngles(const Geometry& geometry)
+{
+    base::UOStringStream name;
+    if (geometry.isGloss()) {
+        name << getPolarAngle(geometry.pickup) << L"\u00b0";
+    } else if (const auto* ring = std::get_if<IdealAnnularIllumination>(&geometry.emitter)) {
+        name << ring->inclination << L"\u00b0/" << getPolarAngle(geometry.pickup) << L"\u00b0";
+    } else if (const auto* light = std::get_if<SingleDirection>(&geometry.emitter)) {
+        const auto angles = anglesFromDirections({light->direction, geometry.pickup});
+        name << angles.illumination << L"as" << angles.aspecular;
+        if (angles.azimuth > 1e-6)
+            name << L"az" << angles.azimuth;
+    }
+    return name.str();
 }
 
 } // namespace zel::measurement

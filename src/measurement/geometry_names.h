@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "measurement/geometry.h"
@@ -30,5 +31,8 @@ BidirectionalAngles anglesFromDirections(const Directions& directions);
 /// Whether a text names the geometry: by its name, whatever the case of ASCII letters, or by its angles, as
 /// "45as-15az90", as "45°/0°" for a ring of light, and as "60" for gloss. Spheres need no "/spin" or "/spex".
 bool matchesName(const Geometry& geometry, std::wstring_view text);
+
+/// The name by its angles, in one of these forms. A sphere has none.
+std::wstring formatAngles(const Geometry& geometry);
 
 } // namespace zel::measurement

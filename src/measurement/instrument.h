@@ -17,7 +17,9 @@ struct DeviceDescription
     Kind kind;
     std::wstring manufacturer = {}, model = {}, serialNumber = {}, calibrationStandard = {};
     std::vector<GeometryPointer> geometries = {};
-    GeometryPointer previewGeometry = {}; ///< whose samples show what was measured; may be null
+    GeometryPointer previewGeometry = {};               ///< whose samples show what was measured; may be null
+    std::wstring extraTexts[2] = {};                    ///< notes of those who made the description
+    double sphereRadius = 75, sphereOpeningRadius = 20; ///< in millimetres, of spheres
 
     /// Manufacturer, model and serial number, as far as they are known.
     std::wstring getDescription() const;
@@ -27,6 +29,8 @@ struct DeviceDescription
     GeometryPointer findGeometry(std::wstring_view text) const;
     /// Adds the geometry unless there is an equal one already. The one that the instrument has.
     GeometryPointer addGeometry(GeometryPointer geometry);
+    /// What such instruments mostly measure through.
+    Aperture createAperture() const;
 };
 
 using DevicePointer = std::shared_ptr<const DeviceDescription>;

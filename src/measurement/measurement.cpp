@@ -27,24 +27,25 @@ std::vector<SamplePointer> selectPreviewSamples(const std::vector<SamplePointer>
 
 } // namespace
 
-std::vector<SamplePointer> Measurement::getPreviewSamples() const
+std::vector<SamplePointer> Measurement::findSamplesByGeometry(const Geometry& geometry) const
 {
-    const GeometryPointer& preview = device->previewGeometry;
     const auto samplesWhere = [&](const auto& condition) {
         std::vector<SamplePointer> found;
         std::ranges::copy_if(samples, std::back_inserter(found),
                              [&](const SamplePointer& sample) { return condition(*sample->geometry); });
         return found;
     };
-    if (preview) {
-        auto found = samplesWhere([&](const Geometry& geometry) { return geometry.equals(*preview); });
-        if (!found.empty())
-            return found;
-        found = samplesWhere([&](const Geometry& geometry) { return matchesName(geometry, preview->name); });
-        if (!found.empty())
-            return selectPreviewSamples(found);
-    }
-    return selectPreviewSamples(samples);
+    const auto equal = samplesWhere([&](const Geometry& own) { return own.equals(geometry); });
+    return !equal.empty() ? equal : selectPreviewSamples(samplesWhere([&](const Geometry& own) {
+        return matchesName(own, geometry.name);
+    }));
+}
+
+std::vector<SamplePointer> Measurement::getPreviewSamples() const
+{
+    const auto found = device->previewGeometry ? findSamplesByGeometry(*device->previewGeometry)
+                                               : std::vector<SamplePointer>();
+    return !found.empty() ? found : selectPreviewSamples(samples);
 }
 
 } // namespace zel::measurement

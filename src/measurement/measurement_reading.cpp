@@ -75,6 +75,11 @@ private:
         device_->model = deviceNode_->readWideStringDatasetOr("Model", {});
         device_->serialNumber = deviceNode_->readWideStringDatasetOr("SerialNumber", {});
         device_->calibrationStandard = deviceNode_->readWideStringDatasetOr("CalibrationStandard", {});
+        if (device_->kind == DeviceDescription::Kind::Sphere) {
+            device_->sphereRadius = device_->sphereOpeningRadius = 0;
+            deviceNode_->readDataset("SphereRadiusMM", &device_->sphereRadius, 1);
+            deviceNode_->readDataset("SphereOpeningRadiusMM", &device_->sphereOpeningRadius, 1);
+        }
 
         const auto* preview = findLinked<ZelMeasurementGeometryNode>(*deviceNode_, "PreviewGeometry");
         const auto* geometries = deviceNode_->find(nodes::kGeometries);

@@ -108,5 +108,21 @@ TEST(GeometryNamesTest, GeometriesAnswerToTheirNamesAndAngles)
     }
 }
 
+TEST(GeometryNamesTest, GeometriesWithoutANameAreCalledByTheirAngles)
+{
+    const Aperture aperture = makeDiscAperture(6);
+    const std::pair<Geometry, std::wstring> cases[] = {
+        {makeBidirectional({45, 15, 0}), L"45as15"},
+        {makeBidirectional({45, -15, 90}), L"45as-15az90"},
+        {makeGlossGeometry(makeDirection(60, 0), aperture), L"60\u00b0"},
+        {{.emitter = IdealAnnularIllumination{45}, .pickup = makeDirection(0, 0), .aperture = aperture},
+         L"45\u00b0/0\u00b0"},
+    };
+    for (const auto& [geometry, name] : cases) {
+        EXPECT_EQ(formatAngles(geometry), name);
+        EXPECT_TRUE(matchesName(geometry, name)) << testing::PrintToString(name);
+    }
+}
+
 } // namespace
 } // namespace zel::measurement

@@ -27,6 +27,9 @@ TEST(GeometryTest, PixelsCoverTheirPartOfTheAperture)
     EXPECT_EQ(bottomRight.center.x, 15);
     EXPECT_EQ(bottomRight.center.y, -5);
     EXPECT_EQ(bottomRight.name, L"Pixel 3, 1");
+    const Geometry spot = image.getPixelSpotGeometry(3, 1);
+    EXPECT_FALSE(spot.isImage());
+    EXPECT_TRUE(spot.aperture.equals(bottomRight));
     EXPECT_THROW(image.getAperture(2, 0), std::out_of_range);
     EXPECT_THROW(image.getAperture(0, 4), std::out_of_range);
 }
@@ -100,6 +103,9 @@ TEST(GeometryTest, EqualityIgnoresNamesAndRoundingButNothingElse)
         EXPECT_EQ(a.equals(b), areEqual) << name;
         EXPECT_EQ(b.equals(a), areEqual) << name;
     }
+    const Geometry image = makeImage();
+    EXPECT_TRUE(image.equalsIgnoringLayout(changed([](Geometry& g) { g.grid = {8, 8}; })));
+    EXPECT_FALSE(image.equalsIgnoringLayout(image.getPixelSpotGeometry(0, 0)));
 }
 
 } // namespace

@@ -166,6 +166,7 @@ TEST(MeasurementReadingTest, SpheresSayWhatTheyMeasure)
                 const GroupBuilder geometry =
                     built.device().group("@Geometries").group("sphere", "MeasurementGeometry");
                 geometry.group("Pickup", "OrthographicView").set("Direction", {0.0f, 0.0f, 2.0f});
+                built.device().set("SphereRadiusMM", 60.0);
                 const GroupBuilder emitter = geometry.group("Emitter", "SphereGeometry");
                 emitter.set("SpecularExcludedApexAngle", 10.0);
                 if (kind)
@@ -177,6 +178,8 @@ TEST(MeasurementReadingTest, SpheresSayWhatTheyMeasure)
                     geometry.set("Columns", 2);
             },
             "SphereGeometryDeviceSpec");
+        EXPECT_EQ(measurement.device->sphereRadius, 60);
+        EXPECT_EQ(measurement.device->sphereOpeningRadius, 0);
         const Geometry& geometry = *measurement.device->geometries.at(0);
         const auto& emitter = std::get<IdealDiffuseIllumination>(geometry.emitter);
         EXPECT_EQ(emitter.isTransmission, isTransmission);
