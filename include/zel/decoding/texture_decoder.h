@@ -98,6 +98,23 @@ public:
 
     // Textures. An index or mip level that there isn't is answered with false or 0.
 
+    // Car paints ("CarPaint2") go by two angles between the directions below their coat, in quarter turns: F
+    // from the normal to the half vector, I from there to the light. "BRDFcolors" at (F, I), times the grey
+    // lobes that the "CT_" properties describe, is the paint without its flakes.
+    //
+    // "BTFflakes" is added to it. With n = num_thetaF, column floor(n F) is blended with the next one, and
+    // row i = floor(n I) with the next one. Row i has the layers from thetaFI_sliceLUT[i] to before [i + 1];
+    // all columns and rows beyond are black. Where num_thetaI is below n, row i is floor(i num_thetaI / n),
+    // and its layers are read at positions moved by the fractions of 0.2337 + 0.28125 j - 0.03045 j^2 in u
+    // and of 0.8823 + 0.2946 j - 0.0975 j^2 in v, where j is i modulo 45.
+    //
+    // No property tells how flakes are tiled: (u, v) in units of the texture's size becomes (u + 0.5, v)
+    // where floor(-v) is even. Elsewhere it becomes (u, -v) where the whole part of |u| is a multiple of 3,
+    // and
+    // (-u, v) where it isn't. Here v counts from the origin that the file stores the flakes with, the top
+    // left corner unless it says otherwise. A decoder with the other origin has them upside down: take -v
+    // before all this, and read the texture at minus the v that results.
+
     ZEL_API int getNumTextures() const;
     /// A name that doesn't fit its buffer is cut.
     ZEL_API bool getTextureName(int iTextureIndex, char* sBuffer, int iBufferSize) const;

@@ -2,6 +2,7 @@
 
 #include "base/immortal.h"
 #include "base/named_creators.h"
+#include "decode/texture/cpa2_textures.h"
 #include "decode/texture/svbrdf_textures.h"
 #include "nodes/representation_class.h"
 
@@ -22,6 +23,7 @@ TextureDecoderRegistry& decoders()
     static base::Immortal<TextureDecoderRegistry> registry(TextureDecoderRegistry{
         {"SVBRDF", create<SvbrdfTextures, RepresentationClass::Svbrdf>},
         {"EnergyPreservingSVBRDF", create<SvbrdfTextures, RepresentationClass::EnergyPreservingSvbrdf>},
+        {"CarPaint2", create<Cpa2Textures, RepresentationClass::CarPaint2>},
     });
     return *registry;
 }

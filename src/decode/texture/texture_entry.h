@@ -13,7 +13,12 @@ namespace zel::decode {
 /// How a shader reads a texture. Hosts get these numbers as they are: OpenGL's.
 struct TextureSampler
 {
-    enum Filter : int32_t { Nearest = 0x2600, Linear = 0x2601, LinearMipmapLinear = 0x2703 };
+    enum Filter : int32_t {
+        Nearest = 0x2600,
+        Linear = 0x2601,
+        NearestMipmapLinear = 0x2702,
+        LinearMipmapLinear = 0x2703
+    };
     enum Wrap : int32_t { Repeat = 0x2901, ClampToEdge = 0x812F };
 
     Filter minFilter = Nearest;
