@@ -93,24 +93,29 @@ void createFromImages(benchmark::State& state)
 }
 BENCHMARK(createFromImages)->Unit(benchmark::kMillisecond);
 
-/// As many geometries as samples.
-void createFromGeometries(benchmark::State& state)
+/// With as many geometries as samples.
+test::OpenedFile makeManySamples(int64_t count)
 {
     test::ZelFileBuilder builder;
     test::MeasurementBuilder measurement(builder);
-    for (int i = 0; i < state.range(0); ++i) {
-        const double angle = 1.5 * i / state.range(0);
+    for (int64_t i = 0; i < count; ++i) {
+        const double angle = 1.5 * static_cast<double>(i) / static_cast<double>(count);
         measurement.addGeometry(std::to_string(i), {.light = {std::sin(angle), 0, std::cos(angle)}});
         measurement.addSample(std::to_string(i), {.values = {1, 1, 1}, .colorSpec = "sRGB,E"});
     }
+    return test::OpenedFile(builder, true);
+}
+
+void createFromGeometries(benchmark::State& state)
+{
     for (auto _ : state) {
         state.PauseTiming();
-        test::OpenedFile file(builder, true);
+        test::OpenedFile file = makeManySamples(state.range(0));
         state.ResumeTiming();
         create(file)->destroy();
     }
 }
-BENCHMARK(createFromGeometries)->Unit(benchmark::kMillisecond)->Arg(500)->Arg(5000);
+BENCHMARK(createFromGeometries)->Unit(benchmark::kMillisecond)->Arg(500)->Arg(5000)->Iterations(3);
 
 /// A sample of 2048 x 2048 pixels.
 measurement::SamplePointer makeSample(measurement::SampleColorSpec colorSpec)

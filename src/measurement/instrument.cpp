@@ -40,9 +40,4 @@ GeometryPointer DeviceDescription::addGeometry(GeometryPointer geometry)
     return equal == geometries.end() ? geometries.emplace_back(std::move(geometry)) : *equal;
 }
 
-Aperture DeviceDescription::createAperture() const
-{
-    return makeDiscAperture(kind == Kind::Sphere ? 15 : 4);
-}
-
 } // namespace zel::measurement

@@ -29,8 +29,6 @@ struct DeviceDescription
     GeometryPointer findGeometry(std::wstring_view text) const;
     /// Adds the geometry unless there is an equal one already. The one that the instrument has.
     GeometryPointer addGeometry(GeometryPointer geometry);
-    /// What such instruments mostly measure through.
-    Aperture createAperture() const;
 };
 
 using DevicePointer = std::shared_ptr<const DeviceDescription>;

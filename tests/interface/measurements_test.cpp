@@ -1,9 +1,11 @@
 #include <zel/decoding/measurements.h>
 
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -332,6 +334,28 @@ TEST(MeasurementsTest, ConversionsAnswerTheSameEachTime)
     EXPECT_EQ(log.take(), Messages());
     EXPECT_FALSE(sample->getAsSpectralValue(first, 0, 0, first, -1));
     EXPECT_EQ(log.take().size(), 1u);
+}
+
+TEST(MeasurementsTest, ThreadsMayAskForTheirFirstConversionsAtOnce)
+{
+    const std::string names[] = {"XYZ", "sRGB,E", "AdobeRGB,E", "P3,E", "Rec2020,E", "ACEScg,E"};
+    for (int round = 0; round < 20; ++round) {
+        const auto sample = openSample({.values = {1, 1, 1}, .colorSpec = "sRGB,E"});
+        std::atomic<int> numWhites = 0;
+        std::vector<std::thread> threads;
+        for (int thread = 0; thread < 8; ++thread)
+            threads.emplace_back([&, thread] {
+                for (int i = 0; i < 6; ++i) {
+                    float color[3];
+                    const std::string& name = names[(i + thread) % 6];
+                    sample->getAsTrichromaticValue(color, 0, 0, name.c_str());
+                    numWhites += std::abs(color[0] + color[1] + color[2] - 3) < 1e-4f;
+                }
+            });
+        for (std::thread& thread : threads)
+            thread.join();
+        EXPECT_EQ(numWhites, 8 * 6);
+    }
 }
 
 TEST(MeasurementsTest, PreviewsComeInAnySizeAndOrigin)
