@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <limits>
 #include <span>
 #include <stdexcept>
 
@@ -46,15 +47,18 @@ bool isUsable(const BrdfSampleRecord& sample)
            meanOfChannels(color) <= kBrightest;
 }
 
-FittingData makeStartValues(const SvbrdfFitStartValues& start)
+bool isFinite(const FittingData& data)
 {
-    // The limits of the model. The fit of the lobe lets no specular colour exceed F0, so one that is out of
-    // reach starts where it bounds nothing.
-    constexpr brdf::Bounds kF0{0.015f, 1.0f};
+    const Xyz& d = data.diffuseColor;
+    const Xyz& s = data.specularColor;
+    return areFinite({d[0], d[1], d[2], s[0], s[1], s[2], data.lobe[0], data.fresnel[0]});
+}
 
+FittingData makeStartValues(const SvbrdfFitStartValues& start, float f0)
+{
     FittingData data;
     data.lobe = {brdf::kRoughnessRanges[0].limit(start.roughness)};
-    data.fresnel = {start.f0 >= kF0.lower ? kF0.limit(start.f0) : kF0.upper};
+    data.fresnel = {f0};
     data.diffuseColor = start.diffuse;
     for (int c = 0; c < 3; ++c)
         data.specularColor[c] = start.specular[c] * data.fresnel[0];
@@ -159,15 +163,24 @@ void fitUniformSvbrdf(const BrdfInputSamples& samples, const FittingCoat& coat,
     // Its specular colour holds F0: the two can hardly be told apart before the fit is done.
     const auto model =
         brdf::createBrdfModelFromInfo(makeGgxInfo(base::FresnelVariantWords::Schlick1994Normalized));
-    FittingData data = makeStartValues(start);
     ZEL_LOG(base::engineLogger, Debug,
-            "Start fitting: diffuse init=" << writeFloatVector(data.diffuseColor)
-                                           << " ;specular init=" << writeFloatVector(data.specularColor));
-    const float error = fitSingleBrdf(*model, usable, data);
+            "Start fitting: diffuse init=" << writeFloatVector(start.diffuse)
+                                           << " ;specular init=" << writeFloatVector(start.specular));
+    // The fit of the lobe lets no specular colour exceed the F0 that it starts with. Lobes of other models
+    // may shine more than that, so a second fit starts where F0 bounds nothing.
+    constexpr brdf::Bounds kF0{0.015f, 1.0f}; // of the model
+    FittingData data;
+    float error = std::numeric_limits<float>::infinity();
+    for (const float f0 : {kF0.limit(start.f0), kF0.upper}) {
+        FittingData candidate = makeStartValues(start, f0);
+        const float candidateError = fitSingleBrdf(*model, usable, candidate);
+        if (candidateError < error && isFinite(candidate)) {
+            data = std::move(candidate);
+            error = candidateError;
+        }
+    }
     ZEL_LOG(base::engineLogger, Debug, "Error: " << error);
-    const Xyz& d = data.diffuseColor;
-    const Xyz& s = data.specularColor;
-    if (!areFinite({error, d[0], d[1], d[2], s[0], s[1], s[2], data.lobe[0], data.fresnel[0]}))
+    if (!std::isfinite(error))
         throw std::runtime_error("the fit of a material to its samples failed");
     separateF0(data);
     writeSvbrdfFitResultMaps(svbrdf, data, coat, target);
