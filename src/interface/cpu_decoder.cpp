@@ -30,9 +30,8 @@ const decode::CPUDecoder& decoderOf(const CPUDecoder& handle)
 }
 
 /// Null when there is no decoder, or it refuses.
-CPUDecoder* load(const container::ZelRepresentationNode& representation,
-                 const color::ColorSpecPointer& target, int textureOrigin, ProgressCallback callback,
-                 void* userData)
+CPUDecoder* load(container::ZelRepresentationNode& representation, const color::ColorSpecPointer& target,
+                 int textureOrigin, ProgressCallback callback, void* userData)
 {
     ZelProgressCallbackListener listener(callback, userData);
     auto decoder = decode::createAndLoadCPUDecoder(&representation, target,
@@ -81,7 +80,7 @@ CPUDecoder* CPUDecoder::create(ZelRepresentationHandle* hZelRepresentation, cons
                                int iTextureOrigin, ProgressCallback pProgressCallback, void* pUserData)
 {
     return guardedDecoding<CPUDecoder*>("CPUDecoder::create", nullptr, [&] {
-        const auto& representation = requireRepresentation(hZelRepresentation);
+        auto& representation = requireRepresentation(hZelRepresentation);
         return load(representation, makeTrichromaticTarget(sTargetColorSpace), iTextureOrigin,
                     pProgressCallback, pUserData);
     });
@@ -93,7 +92,7 @@ CPUDecoder* CPUDecoder::createSpectral(ZelRepresentationHandle* hZelRepresentati
                                        void* pUserData)
 {
     return guardedDecoding<CPUDecoder*>("CPUDecoder::createSpectral", nullptr, [&]() -> CPUDecoder* {
-        const auto* representation = nodeOf(hZelRepresentation);
+        auto* representation = nodeOf(hZelRepresentation);
         if (!representation)
             return nullptr;
         require(zelGetRepresentationIsSpectral(hZelRepresentation),

@@ -4,9 +4,9 @@
 
 namespace zel::interface {
 
-const container::ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle)
+container::ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle)
 {
-    const auto* representation = nodeOf(handle);
+    auto* representation = nodeOf(handle);
     require(representation, "Invalid value for hZelRepresentation");
     return *representation;
 }

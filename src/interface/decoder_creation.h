@@ -27,7 +27,7 @@ void guardedDecoding(const char* function, Body&& body) noexcept
     });
 }
 
-const container::ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle);
+container::ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle);
 
 /// Of a colour space such as "sRGB,E".
 color::ColorSpecPointer makeTrichromaticTarget(const char* colorSpace);

@@ -40,9 +40,8 @@ const decode::TextureDecoder& decoderOf(const TextureDecoder& handle)
     return *loadedBehind(handle).decoder;
 }
 
-TextureDecoder* load(const container::ZelRepresentationNode& representation,
-                     const color::ColorSpecPointer& target, int textureOrigin, int conversionFlags,
-                     ProgressCallback callback, void* userData)
+TextureDecoder* load(container::ZelRepresentationNode& representation, const color::ColorSpecPointer& target,
+                     int textureOrigin, int conversionFlags, ProgressCallback callback, void* userData)
 {
     const auto conversions = base::conversionFlagsToSet(conversionFlags);
     ZelProgressCallbackListener listener(callback, userData);
@@ -127,7 +126,7 @@ TextureDecoder* TextureDecoder::create(ZelRepresentationHandle* hZelRepresentati
                                        void* pUserData)
 {
     return guardedDecoding<TextureDecoder*>("TextureDecoder::create", nullptr, [&] {
-        const auto& representation = requireRepresentation(hZelRepresentation);
+        auto& representation = requireRepresentation(hZelRepresentation);
         return load(representation, makeTrichromaticTarget(sTargetColorSpace), iTextureOrigin,
                     iConversionFlags, pProgressCallback, pUserData);
     });
@@ -139,7 +138,7 @@ TextureDecoder* TextureDecoder::createSpectral(ZelRepresentationHandle* hZelRepr
                                                ProgressCallback pProgressCallback, void* pUserData)
 {
     return guardedDecoding<TextureDecoder*>("TextureDecoder::createSpectral", nullptr, [&] {
-        const auto& representation = requireRepresentation(hZelRepresentation);
+        auto& representation = requireRepresentation(hZelRepresentation);
         require(zelGetRepresentationIsSpectral(hZelRepresentation),
                 "Cannot create a spectral texture decoder for a representation without spectral data");
         return load(representation, makeSpectralTarget(pfTargetWavelengths, iNumTargetWavelengths),

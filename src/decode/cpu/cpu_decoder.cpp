@@ -45,7 +45,7 @@ bool CPUDecoder::renderCaptureConfiguration(const base::CaptureParameters& confi
     return true;
 }
 
-bool CPUDecoder::loadFromNode(const container::ZelRepresentationNode& representation,
+bool CPUDecoder::loadFromNode(container::ZelRepresentationNode& representation,
                               const color::ColorSpecPointer& target, base::TextureOrigin origin,
                               base::ProgressListener*)
 {

@@ -62,7 +62,7 @@ public:
 
     // Loading leaves a record of a refusal. The listener may be null.
 
-    virtual bool loadFromNode(const container::ZelRepresentationNode& representation,
+    virtual bool loadFromNode(container::ZelRepresentationNode& representation,
                               const color::ColorSpecPointer& target, base::TextureOrigin origin,
                               base::ProgressListener* listener);
     virtual bool createFromItem(items::ZelRepresentationItem*, const color::ColorSpecPointer&,

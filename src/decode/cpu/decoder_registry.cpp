@@ -47,7 +47,7 @@ std::unique_ptr<CPUDecoder> createCPUDecoderFor(const container::ZelRepresentati
     return decoder ? std::move(decoder) : createCPUDecoderByKey(node.typeKey());
 }
 
-std::unique_ptr<CPUDecoder> createAndLoadCPUDecoder(const container::ZelRepresentationNode* node,
+std::unique_ptr<CPUDecoder> createAndLoadCPUDecoder(container::ZelRepresentationNode* node,
                                                     const color::ColorSpecPointer& target,
                                                     base::TextureOrigin origin,
                                                     base::ProgressListener* listener)

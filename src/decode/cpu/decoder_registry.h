@@ -20,7 +20,7 @@ std::unique_ptr<CPUDecoder> createCPUDecoderByKey(std::string_view key);
 std::unique_ptr<CPUDecoder> createCPUDecoderFor(const container::ZelRepresentationNode& node);
 /// A decoder that is ready to evaluate the node. Null when its version isn't supported, there is no decoder
 /// or loading fails.
-std::unique_ptr<CPUDecoder> createAndLoadCPUDecoder(const container::ZelRepresentationNode* node,
+std::unique_ptr<CPUDecoder> createAndLoadCPUDecoder(container::ZelRepresentationNode* node,
                                                     const color::ColorSpecPointer& target,
                                                     base::TextureOrigin origin,
                                                     base::ProgressListener* listener);

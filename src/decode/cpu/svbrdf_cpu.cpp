@@ -94,7 +94,7 @@ bool SvbrdfCPUBase::loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::T
     }
 }
 
-bool SvbrdfCPU::loadFromNode(const container::ZelRepresentationNode& representation,
+bool SvbrdfCPU::loadFromNode(container::ZelRepresentationNode& representation,
                              const color::ColorSpecPointer& target, base::TextureOrigin origin,
                              base::ProgressListener* listener)
 {

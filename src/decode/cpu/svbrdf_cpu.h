@@ -48,9 +48,8 @@ class SvbrdfCPU final : public SvbrdfCPUBase
 {
 public:
     bool canCreateFromItem() const override { return true; }
-    bool loadFromNode(const container::ZelRepresentationNode& representation,
-                      const color::ColorSpecPointer& target, base::TextureOrigin origin,
-                      base::ProgressListener* listener) override;
+    bool loadFromNode(container::ZelRepresentationNode& representation, const color::ColorSpecPointer& target,
+                      base::TextureOrigin origin, base::ProgressListener* listener) override;
     bool createFromItem(items::ZelRepresentationItem* item, const color::ColorSpecPointer& target,
                         base::TextureOrigin origin, base::ProgressListener* listener) override;
 };

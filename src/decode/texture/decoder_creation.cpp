@@ -45,7 +45,7 @@ LoadedTextureDecoder loadFromItem(const container::ZelRepresentationNode& repres
     return {std::move(decoder), std::move(profile)};
 }
 
-LoadedTextureDecoder loadFromNode(const container::ZelRepresentationNode& representation,
+LoadedTextureDecoder loadFromNode(container::ZelRepresentationNode& representation,
                                   std::unique_ptr<TextureDecoder> decoder, const TextureTarget& target,
                                   base::ProgressListener* listener)
 {
@@ -59,7 +59,7 @@ LoadedTextureDecoder loadFromNode(const container::ZelRepresentationNode& repres
 
 } // namespace
 
-LoadedTextureDecoder createAndLoadTextureDecoder(const container::ZelRepresentationNode& representation,
+LoadedTextureDecoder createAndLoadTextureDecoder(container::ZelRepresentationNode& representation,
                                                  const TextureTarget& target, base::ConversionSet allowed,
                                                  base::ProgressListener* listener)
 {

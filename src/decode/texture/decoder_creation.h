@@ -15,7 +15,7 @@ struct LoadedTextureDecoder
 
 /// Loads a representation after those of the allowed conversions that apply to it. Throws std::runtime_error
 /// when that fails. The listener may be null.
-LoadedTextureDecoder createAndLoadTextureDecoder(const container::ZelRepresentationNode& representation,
+LoadedTextureDecoder createAndLoadTextureDecoder(container::ZelRepresentationNode& representation,
                                                  const TextureTarget& target, base::ConversionSet allowed,
                                                  base::ProgressListener* listener);
 

@@ -96,7 +96,7 @@ public:
     {
         return false;
     }
-    virtual bool loadFromNode(const container::ZelRepresentationNode& /*representation*/,
+    virtual bool loadFromNode(container::ZelRepresentationNode& /*representation*/,
                               const TextureTarget& /*target*/, base::ProgressListener* /*listener*/)
     {
         return false;
