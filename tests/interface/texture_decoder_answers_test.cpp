@@ -48,7 +48,7 @@ public:
         return texture == 0 ? color::makeMatrixColorTransform(color::FloatMatrix{{1, 2, 3}, {4, 5, 6}})
                             : nullptr;
     }
-    bool loadFromNode(const container::ZelRepresentationNode& node, const decode::TextureTarget& target,
+    bool loadFromNode(container::ZelRepresentationNode& node, const decode::TextureTarget& target,
                       base::ProgressListener*) override
     {
         textures_ = {

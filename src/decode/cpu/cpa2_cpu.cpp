@@ -109,7 +109,7 @@ bool Cpa2CPU::canDecode(const container::ZelRepresentationNode& representation) 
            items::computeMinimumRepresentationVersion(representation) >= carpaint2::kLowestVersion;
 }
 
-bool Cpa2CPU::loadFromNode(const container::ZelRepresentationNode& representation,
+bool Cpa2CPU::loadFromNode(container::ZelRepresentationNode& representation,
                            const color::ColorSpecPointer& target, base::TextureOrigin origin,
                            base::ProgressListener* listener)
 {

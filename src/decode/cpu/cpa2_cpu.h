@@ -23,9 +23,8 @@ public:
 
     bool canDecode(const container::ZelRepresentationNode& representation) const override;
     bool canCreateFromItem() const override { return true; }
-    bool loadFromNode(const container::ZelRepresentationNode& representation,
-                      const color::ColorSpecPointer& target, base::TextureOrigin origin,
-                      base::ProgressListener* listener) override;
+    bool loadFromNode(container::ZelRepresentationNode& representation, const color::ColorSpecPointer& target,
+                      base::TextureOrigin origin, base::ProgressListener* listener) override;
     bool createFromItem(items::ZelRepresentationItem* item, const color::ColorSpecPointer& target,
                         base::TextureOrigin origin, base::ProgressListener* listener) override;
 

@@ -33,7 +33,7 @@ constexpr char kCookTorrance[] = "CookTorranceSpecularModel";
 constexpr char kGgx[] = "GGXSpecularModel";
 constexpr auto kTopLeft = base::TextureOrigin::TopLeft;
 
-const container::ZelRepresentationNode& firstRepresentation(OpenedFile& file)
+container::ZelRepresentationNode& firstRepresentation(OpenedFile& file)
 {
     return file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
 }
