@@ -51,8 +51,8 @@ struct Textures
         const float length = std::sqrt(right * right + down * down + 1.0f);
         normal.insert(normal.end(), {right / length, -down / length, 1.0f / length});
 
-        const float copper[] = {0.66f, 0.25f, 0.10f};
-        const float carbon[] = {0.040f, 0.045f, 0.055f};
+        const float copper[] = {0.73f, 0.28f, 0.11f};
+        const float carbon[] = {0.044f, 0.050f, 0.061f};
         for (const float channel : isWarp ? copper : carbon)
             color.push_back(channel * shine * depth);
         rotation.push_back(isWarp ? 1.57079633f : 0.0f);
@@ -84,10 +84,12 @@ int main(int argc, char** argv)
     MaterialBuilder material(file, "Varnished twill");
     const auto varnish = material.addRepresentation("ClearCoatFilter", "SVBRDF");
     material.set(varnish, "IOR", {.values = {1.5f}});
-    const auto models = varnish.group("@Input", "Svbrdf").group("@Operands", "Enumeration<Representation>");
+    // With these models it has a compatibility profile, by which many hosts choose.
+    const auto models =
+        varnish.group("@Input", "SummationOperator").group("@Operands", "Enumeration<Representation>");
     const auto diffuse = models.group("0", "LambertDiffuseModel");
     const auto specular = models.group("1", "GGXSpecularModel");
-    specular.set("Anisotropic", true).set("Fresnel", true).set("FresnelVariant", "Schlick1994Normalized");
+    specular.set("Anisotropic", true).set("Fresnel", true).set("FresnelVariant", "Schlick1994");
 
     const auto set = [&](const GroupBuilder& model, const char* name, const std::vector<float>& values,
                          const char* colorSpec) {
@@ -104,6 +106,6 @@ int main(int argc, char** argv)
     set(specular, "Color", textures.color, "sRGB,E");
     material.set(specular, "Lobes", {.values = {0.14f, 0.42f}}); // along the fibres, and across
     set(specular, "AnisoRotation", textures.rotation, "");
-    material.set(specular, "Fresnel", {.values = {0.6f}});
+    material.set(specular, "Fresnel", {.values = {0.9f}});
     file.save(argv[1]);
 }

@@ -72,7 +72,7 @@ void IdentityColorTransform::apply(const StridedRange<const float>& source,
                                    const StridedIterator& destination) const
 {
     const uint64_t numPixels = checkStrides(source, destination);
-    if (source.begin == destination.pointer && source.stride == destination.stride)
+    if (numPixels == 0 || (source.begin == destination.pointer && source.stride == destination.stride))
         return;
     if (source.stride == numChannels_ && destination.stride == numChannels_) {
         std::memmove(destination.pointer, source.begin, numPixels * numChannels_ * sizeof(float));

@@ -148,7 +148,8 @@ bool GroupValues::readTimestampDataset(const std::string& name, int64_t& ticks) 
     base::EncodedString text;
     if (!dataset || dataset.dataType() != DatasetDataType::Timestamp || !readText(dataset, text))
         return false;
-    std::istringstream stream(text.toLatin1());
+    // At the end of its text, std::get_time takes all that is missing as given. So there is a character more.
+    std::istringstream stream(text.toLatin1() + '\n');
     stream.imbue(std::locale::classic());
     std::tm time = {};
     if (!(stream >> std::get_time(&time, "%Y-%m-%dT%H:%M:%SZ")))

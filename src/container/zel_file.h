@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -20,6 +21,11 @@ public:
     /// Opens a file, or creates it when it is missing and not `readOnly`. Waits while another thread holds
     /// the same path open in a way that excludes this one. A failure is logged and leaves no root.
     ZelFile(const std::filesystem::path& path, bool readOnly, bool onDemand);
+    /// The same for a plain text, which would otherwise be taken for an image of one byte.
+    ZelFile(const char* path, std::same_as<bool> auto readOnly, bool onDemand)
+        : ZelFile(std::filesystem::path(path), readOnly, onDemand)
+    {
+    }
     /// Opens the image of a file, always read-only. The image may be freed afterwards.
     ZelFile(const void* data, size_t size, bool onDemand);
     ~ZelFile();

@@ -24,14 +24,6 @@ using items::RendererProfiles;
     throw std::runtime_error("Invalid value for " + argument);
 }
 
-const container::ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle)
-{
-    const auto* representation = nodeOf(handle);
-    if (!representation)
-        refuse("hZelRepresentation");
-    return *representation;
-}
-
 /// Adds what one entry names. Only coatings may name clear coats.
 void readProfile(const VersionedCompatibilityProfile& entry, const std::string& name,
                  items::ProfileVersions& versions, items::ClearCoatProfileSet* clearCoats)

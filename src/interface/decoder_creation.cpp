@@ -4,13 +4,6 @@
 
 namespace zel::interface {
 
-container::ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle)
-{
-    auto* representation = nodeOf(handle);
-    require(representation, "Invalid value for hZelRepresentation");
-    return *representation;
-}
-
 color::ColorSpecPointer makeTrichromaticTarget(const char* colorSpace)
 {
     const auto definition = color::parseColorSpaceString(colorSpace ? colorSpace : "", false);

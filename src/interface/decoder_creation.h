@@ -27,8 +27,6 @@ void guardedDecoding(const char* function, Body&& body) noexcept
     });
 }
 
-container::ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle);
-
 /// Of a colour space such as "sRGB,E".
 color::ColorSpecPointer makeTrichromaticTarget(const char* colorSpace);
 color::ColorSpecPointer makeSpectralTarget(const float* wavelengths, int numWavelengths);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "container/node_classes.h"
+#include "interface/frame.h"
 
 #include <zel/decoding/handles.h>
 
@@ -25,6 +26,14 @@ template <class Handle>
 auto nodeOf(Handle* handle)
 {
     return dynamic_cast<decltype(classBehind(handle))>(reinterpret_cast<container::ZelBaseNode*>(handle));
+}
+
+/// Throws std::runtime_error where nodeOf answers null.
+inline container::ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle)
+{
+    auto* representation = nodeOf(handle);
+    require(representation, "Invalid value for hZelRepresentation");
+    return *representation;
 }
 
 /// Null for a node of a class that this kind of handle doesn't stand for.

@@ -19,13 +19,6 @@ using base::TextureOrigin;
 using container::ZelRepresentationNode;
 using container::ZelResourceNode;
 
-ZelRepresentationNode& requireRepresentation(ZelRepresentationHandle* handle)
-{
-    ZelRepresentationNode* node = nodeOf(handle);
-    require(node, "Invalid value for hZelRepresentation");
-    return *node;
-}
-
 constexpr char kNoSuchImage[] =
     "Invalid value for iImageIdx: No preview image with given index found in Zel file";
 

@@ -23,14 +23,14 @@ using decode::TextureEntry;
 /// What stands behind every TextureDecoder that hosts get.
 struct LoadedTextureDecoder final : TextureDecoder
 {
-    explicit LoadedTextureDecoder(decode::LoadedTextureDecoder loaded) : loaded(std::move(loaded)) {}
+    explicit LoadedTextureDecoder(decode::TextureDecoderWithProfile loaded) : loaded(std::move(loaded)) {}
 
-    const decode::LoadedTextureDecoder loaded;
+    const decode::TextureDecoderWithProfile loaded;
 };
 
 namespace {
 
-const decode::LoadedTextureDecoder& loadedBehind(const TextureDecoder& handle)
+const decode::TextureDecoderWithProfile& loadedBehind(const TextureDecoder& handle)
 {
     return static_cast<const LoadedTextureDecoder&>(handle).loaded;
 }
@@ -170,7 +170,7 @@ TextureDecoder* TextureDecoder::createLayerDecoder(int iLayerIndex, ProgressCall
     return guardedDecoding<TextureDecoder*>("TextureDecoder::createLayerDecoder", nullptr, [&] {
         ZelProgressCallbackListener listener(pProgressCallback, pUserData);
         const auto& [decoder, profile] = loadedBehind(*this);
-        decode::LoadedTextureDecoder layer{decoder->createLayerDecoder(iLayerIndex, &listener), {}};
+        decode::TextureDecoderWithProfile layer{decoder->createLayerDecoder(iLayerIndex, &listener), {}};
         require(layer.decoder != nullptr, "TextureDecoder creation failed");
         if (static_cast<size_t>(iLayerIndex) < profile.layers.size())
             layer.profile = {profile.layers[iLayerIndex], base::ClearCoatCompatibilityProfile::None, {}};

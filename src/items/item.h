@@ -67,6 +67,12 @@ private:
 
 std::wstring getStringParameterOr(const ZelItem& item, std::string_view key,
                                   const std::wstring& otherwise = {});
+/// The word of an enumeration that the parameter names; empty when there is none.
+template <class Word>
+Word readWord(const ZelItem& item, std::string_view key)
+{
+    return Word(getStringParameterOr(item, key));
+}
 /// False when there is none.
 bool getBoolParameter(const ZelItem& item, std::string_view key);
 int32_t getIntParameterOr(const ZelItem& item, std::string_view key, int32_t otherwise);

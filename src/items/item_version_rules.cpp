@@ -10,12 +10,6 @@ using Kind = RepresentationKind;
 
 namespace {
 
-template <class Word>
-Word readWord(const ZelItem& item, std::string_view key)
-{
-    return Word(getStringParameterOr(item, key));
-}
-
 RepresentationClass baseLayerClass(ZelRepresentationItem& part)
 {
     return getBaseLayerRepresentationClass(getRootRepresentationItem(&part));

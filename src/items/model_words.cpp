@@ -7,7 +7,7 @@ namespace {
 template <class Word>
 Word readWord(const ZelRepresentationItem* model, std::string_view key)
 {
-    return model ? Word(getStringParameterOr(*model, key)) : Word();
+    return model ? readWord<Word>(*model, key) : Word();
 }
 
 template <class Word>

@@ -79,6 +79,8 @@ TEST(ColorTransform, ConvertsPixelsApartAndInPlace)
                 << c.name << ", strides " << sourceStride;
         }
 
+        c.transform->apply({nullptr, nullptr, in}, {nullptr, out}); // nothing to convert, and no memory
+
         const uint64_t stride = std::max(in, out) + 1;
         Floats memory = spread(pixels, stride);
         c.transform->apply({memory.data(), memory.data() + memory.size(), stride}, {memory.data(), stride});

@@ -230,6 +230,8 @@ TEST_F(GroupValuesReading, Timestamps)
         .timestamp("before", "1969-12-31T23:59:59Z")
         .timestamp("local", "2020-02-29 12:30:15")
         .timestamp("month", "2020-13-01T00:00:00Z")
+        .timestamp("date", "2020-02-29")
+        .timestamp("cut", "2020-02-29T12:30:1")
         .set("untagged", "1970-01-02T00:00:00Z");
     int64_t ticks = 0;
     EXPECT_TRUE(values.readTimestampDataset("day", ticks));
@@ -238,7 +240,7 @@ TEST_F(GroupValuesReading, Timestamps)
     EXPECT_EQ(ticks, 1'582'979'415 * 10'000'000LL); // date -u -d 2020-02-29T12:30:15Z +%s
     EXPECT_TRUE(values.readTimestampDataset("before", ticks));
     EXPECT_EQ(ticks, -10'000'000);
-    for (const char* name : {"local", "month", "untagged", "missing"})
+    for (const char* name : {"local", "month", "date", "cut", "untagged", "missing"})
         EXPECT_FALSE(values.readTimestampDataset(name, ticks)) << name;
 }
 

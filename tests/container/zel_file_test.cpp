@@ -35,7 +35,7 @@ TEST(ZelFile, MissingFilesAreCreatedOnlyForWriting)
         ASSERT_TRUE(created.isUsable());
         EXPECT_EQ(created.root()->getNumChildren(), 0);
     }
-    EXPECT_EQ(ZelFile(path, true, false).readVersion(), (Version{1, 0, 0}));
+    EXPECT_EQ(ZelFile(path.c_str(), true, false).readVersion(), (Version{1, 0, 0}));
     EXPECT_EQ(log.take(), Records());
 }
 

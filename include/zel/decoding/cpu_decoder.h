@@ -16,8 +16,9 @@ namespace zel::decoding::v1_9 {
 class CPUDecoder
 {
 public:
-    /// `sTargetColorSpace` is such as "sRGB,E" or "XYZ,D65": primaries and white point. Null, with the reason
-    /// in the log, when there is no decoder for the representation as it is stored.
+    /// `sTargetColorSpace` is such as "sRGB,E" or "XYZ,D65" (decoding.h lists them). Null, with the reason in
+    /// the log, when loading fails; where zelIsRepresentationSupportedByCPUDecoder says no, maybe null
+    /// without a record.
     ZEL_API static CPUDecoder* create(ZelRepresentationHandle* hZelRepresentation,
                                       const char* sTargetColorSpace, int iTextureOrigin,
                                       ProgressCallback pProgressCallback = nullptr,

@@ -1,6 +1,16 @@
 #pragma once
 
 // The whole interface of the library.
+//
+// An open file and every handle from it belong to one thread at a time. To load in parallel, open the file
+// once in each thread. Decoders have left their file: any number of threads may use one at once.
+//
+// A colour space is a text such as "sRGB,E": primaries and a white point. Primaries alone have their usual
+// one.
+//
+//     XYZ sRGB Rec709 AdobeRGB WideGamutRGB ProPhotoRGB P3 Rec2020 ACEScg
+//     E A D50 D55 D65 D75 F1 F2 F4 F7 F8 F11 F12 DCI ACES
+
 #include <zel/decoding/compatibility.h>
 #include <zel/decoding/concurrency.h>
 #include <zel/decoding/cpu_decoder.h>

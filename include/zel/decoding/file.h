@@ -12,9 +12,12 @@ namespace zel::decoding::v1_9 {
 // fit is cut.
 
 /// Opens a file, or creates one when it's missing and `bReadOnly` isn't set. With `bOnDemand` its parts are
-/// read when they are first asked for, else all at once. Waits while another thread has the file open for
-/// writing, or, for writing, while any other has it open. Null, with the reason in the log, when the file
+/// read when they are first asked for, else all at once. Null, with the reason in the log, when the file
 /// can't be used.
+///
+/// A file that is open for writing is open only once. Where another thread is in the way, this waits until it
+/// has closed the file; where the same thread is, the answer is null. decoding.h tells how to load in
+/// parallel.
 ZEL_API ZelFileHandle* zelOpenFile(const char* sPath, bool bReadOnly, bool bOnDemand);
 ZEL_API ZelFileHandle* zelOpenFileW(const wchar_t* sPath, bool bReadOnly, bool bOnDemand);
 /// Opens the bytes of a whole file for reading. They may be freed afterwards.

@@ -25,8 +25,8 @@ ZEL_API bool zelGetPreviewImage(ZelRepresentationHandle* hZelRepresentation, int
                                 const char* sTargetColorSpace, float* pImage, int iWidth, int iHeight,
                                 int iChannels, int iTextureOrigin);
 
-/// Stores an image under a name, by default "default", in place of the one that has it. Answers how many
-/// images there are now, or -1.
+/// Stores an image under a name, by default "default", in place of the one that has it. The file must be open
+/// for writing. Answers how many images there are now, or -1.
 ZEL_API int zelStorePreviewImage(ZelRepresentationHandle* hZelRepresentation, const float* pImage, int iWidth,
                                  int iHeight, int iChannels, float fWidthMM, float fHeightMM,
                                  const char* sSourceColorSpace, int iTextureOrigin, const char* sName);

@@ -33,8 +33,12 @@ ZEL_API ZelRepresentationHandle* zelGetRepresentationLayer(ZelRepresentationHand
 ZEL_API bool zelGetRepresentationVersion(ZelRepresentationHandle* hZelRepresentation, int& iMajor,
                                          int& iMinor, int& iRevision);
 ZEL_API void zelGetHighestSupportedRepresentationVersion(int& iMajor, int& iMinor, int& iRevision);
-/// Whether the library reads that version.
+
+// Whether the library can use a representation as a whole. For a model in it the answers mean nothing.
+
+/// Whether its format version is one that the library reads.
 ZEL_API bool zelIsRepresentationSupported(ZelRepresentationHandle* hZelRepresentation);
+/// Whether there is a decoder for it as it is stored.
 ZEL_API bool zelIsRepresentationSupportedByCPUDecoder(ZelRepresentationHandle* hZelRepresentation);
 ZEL_API bool zelIsRepresentationSupportedByTextureDecoder(ZelRepresentationHandle* hZelRepresentation);
 

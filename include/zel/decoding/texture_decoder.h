@@ -14,7 +14,7 @@ namespace zel::decoding::v1_9 {
 class TextureDecoder
 {
 public:
-    /// `sTargetColorSpace` is such as "sRGB,E" or "XYZ,D65": primaries and white point. The textures begin in
+    /// `sTargetColorSpace` is such as "sRGB,E" or "XYZ,D65" (decoding.h lists them). The textures begin in
     /// the top left corner for the texture origin 0, in the bottom left one for 1.
     ///
     /// `iConversionFlags` is the sum of the conversions that the representation may go through when they

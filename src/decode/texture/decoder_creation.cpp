@@ -15,9 +15,9 @@ namespace {
 
 constexpr char kFailure[] = "TextureDecoder creation failed";
 
-LoadedTextureDecoder loadFromItem(const container::ZelRepresentationNode& representation,
-                                  const TextureTarget& target, base::ConversionSet allowed,
-                                  base::ProgressListener* listener)
+TextureDecoderWithProfile loadFromItem(const container::ZelRepresentationNode& representation,
+                                       const TextureTarget& target, base::ConversionSet allowed,
+                                       base::ProgressListener* listener)
 {
     ZEL_LOG(base::decodeLogger, Info,
             "Loading data for Zel representation " << describeForLog(representation));
@@ -45,9 +45,9 @@ LoadedTextureDecoder loadFromItem(const container::ZelRepresentationNode& repres
     return {std::move(decoder), std::move(profile)};
 }
 
-LoadedTextureDecoder loadFromNode(container::ZelRepresentationNode& representation,
-                                  std::unique_ptr<TextureDecoder> decoder, const TextureTarget& target,
-                                  base::ProgressListener* listener)
+TextureDecoderWithProfile loadFromNode(container::ZelRepresentationNode& representation,
+                                       std::unique_ptr<TextureDecoder> decoder, const TextureTarget& target,
+                                       base::ProgressListener* listener)
 {
     if (!decoder)
         decoder = createTextureDecoderByKey(representation.typeKey());
@@ -59,9 +59,10 @@ LoadedTextureDecoder loadFromNode(container::ZelRepresentationNode& representati
 
 } // namespace
 
-LoadedTextureDecoder createAndLoadTextureDecoder(container::ZelRepresentationNode& representation,
-                                                 const TextureTarget& target, base::ConversionSet allowed,
-                                                 base::ProgressListener* listener)
+TextureDecoderWithProfile createAndLoadTextureDecoder(container::ZelRepresentationNode& representation,
+                                                      const TextureTarget& target,
+                                                      base::ConversionSet allowed,
+                                                      base::ProgressListener* listener)
 {
     auto decoder =
         createTextureDecoderByKey(nodes::getRepresentationClass(representation, true).narrowName());

@@ -7,7 +7,7 @@
 namespace zel::decode {
 
 /// A decoder, and what a renderer must be able to draw for it.
-struct LoadedTextureDecoder
+struct TextureDecoderWithProfile
 {
     std::unique_ptr<const TextureDecoder> decoder;
     items::CompatibilityProfileRecord profile;
@@ -15,8 +15,9 @@ struct LoadedTextureDecoder
 
 /// Loads a representation after those of the allowed conversions that apply to it. Throws std::runtime_error
 /// when that fails. The listener may be null.
-LoadedTextureDecoder createAndLoadTextureDecoder(container::ZelRepresentationNode& representation,
-                                                 const TextureTarget& target, base::ConversionSet allowed,
-                                                 base::ProgressListener* listener);
+TextureDecoderWithProfile createAndLoadTextureDecoder(container::ZelRepresentationNode& representation,
+                                                      const TextureTarget& target,
+                                                      base::ConversionSet allowed,
+                                                      base::ProgressListener* listener);
 
 } // namespace zel::decode
