@@ -189,6 +189,9 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
         return nullptr;
 
     const QuietHdf5 quiet;
+    // A dataset or a link that leads nowhere may hold the name as well.
+    if (!isTaken && H5Lexists(group_, name.c_str(), H5P_DEFAULT) > 0)
+        return nullptr;
     Hdf5Handle group(H5Gcreate_anon(group_, settings_->groupCreation, H5P_DEFAULT));
     if (!writeTypeKey(group, typeKey) || !linkObject(group_, name, group, isTaken))
         requireHdf5(-1);

@@ -133,6 +133,18 @@ TEST(ResourceLocations, NewResourcesLeaveOthersInTheirPlace)
     EXPECT_EQ(pathOf(createMipMapLocation(lookup, 1, EditState::File)), "new/Gloss") << "another scope";
 }
 
+TEST(ResourceLocations, WhatCantBeStoredLeavesNothingBehind)
+{
+    const SpecularColor color({"a/b/c", "d"});
+    color.resources.group("a", "ResourceCollection").set("b", 1.0f); // where a collection would have to be
+    color.resources.softLink("d", "nowhere");
+    OpenedFile file(color.builder);
+    const std::vector<base::Texture<float>> levels{base::Texture<float>(1, 1, 1, 2)};
+    EXPECT_FALSE(storeLookupResources(getLookup(file), levels, {}, EditState::Default));
+    EXPECT_EQ(file.get("@Materials/M/@Resources").listChildNames(), Locations{"a"});
+    EXPECT_EQ(file.get("@Materials/M/@Resources/a").listChildNames(), Locations());
+}
+
 TEST(ResourceLocations, ScopesAreCreatedWhenSomethingIsStored)
 {
     SpecularColor color({"a"});

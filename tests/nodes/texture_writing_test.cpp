@@ -123,6 +123,28 @@ TEST(TextureWriting, ResourcesChangeTheirClassWithTheirData)
     }
 }
 
+TEST(TextureWriting, NamesThatNoChildHasButOtherThingsHoldAreLeftToThem)
+{
+    ZelFileBuilder builder;
+    for (const char* held : {"1", "2"})
+        for (const bool isLink : {true, false}) {
+            const auto mipMap = builder.group(std::string(isLink ? "link" : "dataset") + held, "MipMap");
+            mipMap.group("0", "Data").set("Data", 1.0f);
+            isLink ? mipMap.softLink(held, "nowhere") : mipMap.set(held, 1.0f);
+        }
+    builder.group("texel", "Uniform").set("Data", 1.0f);
+    builder.softLink("texel.1", "nowhere");
+    OpenedFile file(builder);
+    const std::vector<Texture> levels{countUp({2, 1, 1, 1}), countUp({1, 1, 1, 1})};
+    for (const std::string name : {"link1", "link2", "dataset1", "dataset2"}) {
+        EXPECT_FALSE(writeTexture(file.get(name), levels, true, false)) << name;
+        EXPECT_EQ(file.get(name).listChildNames(), std::vector<std::string>{"0"}) << name;
+        EXPECT_EQ(getScalar(file.get(name)), 1.0f) << name;
+    }
+    EXPECT_FALSE(writeTexture(file.get("texel"), levels, true, false));
+    EXPECT_EQ(getScalar(file.get("texel")), 1.0f);
+}
+
 TEST(TextureWriting, HalfPrecisionIsATagOrARounding)
 {
     ZelFileBuilder builder;
