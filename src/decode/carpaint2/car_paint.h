@@ -72,7 +72,7 @@ public:
     float flakeBoost = 0.0f; ///< how much more bright flakes shine: a share of their squared value
 
     const color::ColorTransformPointer& colorTableTransform() const { return colorTableTransform_; }
-    /// The same as the table's for a paint without flakes.
+    /// The same object as the table's where flakes have the same colours, and for a paint without any.
     const color::ColorTransformPointer& flakeTransform() const { return flakeTransform_; }
 
 protected:

@@ -256,10 +256,12 @@ void CarPaintBase::readItem(const ZelRepresentationItem& item, CarPaintBRDF& pai
             "The car paint's flakes could not be read");
     if (const auto* flakes = whole.findChildOfKind(RepresentationKind::FlakesBtf))
         paint.flakes = readFlakeBtfFromItem(*flakes);
-    flakeTransform_ = paint.flakes.patches.isEmpty()
-                          ? colorTableTransform_
-                          : findRoute(paint.flakes.colorSpec, *target,
-                                      "CarPaint2 flakes have an invalid color specification");
+    const color::ColorSpecPointer& flakeSpec = paint.flakes.colorSpec;
+    const bool hasSameColors =
+        paint.flakes.patches.isEmpty() || (flakeSpec && flakeSpec->isIdentical(*paint.colorTableSpec));
+    flakeTransform_ =
+        hasSameColors ? colorTableTransform_
+                      : findRoute(flakeSpec, *target, "CarPaint2 flakes have an invalid color specification");
     progress.progress(1.0);
 }
 

@@ -20,7 +20,8 @@ struct Position
 Position placeInTile(Position position)
 {
     auto [u, v] = position;
-    if (std::fmod(std::floor(-v), 2.0) == 0.0)
+    const double halfRow = std::floor(-v) * 0.5;
+    if (halfRow == std::floor(halfRow))
         return {u + 0.5, v};
     return std::fmod(std::trunc(std::abs(u)), 3.0) == 0.0 ? Position{u, -v} : Position{-u, v};
 }
@@ -46,9 +47,10 @@ struct BinPair
 
 BinPair binsAround(float theta, uint64_t numBins)
 {
-    const double position = theta / (std::numbers::pi / 2.0) * static_cast<double>(numBins);
-    const auto bin = static_cast<uint64_t>(position);
-    return {bin % numBins, static_cast<float>(position - static_cast<double>(bin))};
+    const double position = theta * (2.0 / std::numbers::pi) * static_cast<double>(numBins);
+    const auto bin = static_cast<int64_t>(position);
+    const uint64_t wrapped = static_cast<uint64_t>(bin) < numBins ? bin : bin % numBins;
+    return {wrapped, static_cast<float>(position - static_cast<double>(bin))};
 }
 
 } // namespace
@@ -63,14 +65,20 @@ void evalFlakeBtf(const CarPaintFlakeData& flakes, const InnerDirections& direct
 
     const BinPair columns = binsAround(directions.thetaF, flakes.numThetaF);
     const BinPair rows = binsAround(directions.thetaI, flakes.numThetaF);
+    const auto texelAt = [&](const Position& place) {
+        return base::texelAt(base::wrapTextureCoordinate(place.v), patches.height()) * patches.width() +
+               base::texelAt(base::wrapTextureCoordinate(place.u), patches.width());
+    };
+    const bool areShared = flakes.numThetaI < flakes.numThetaF;
+    uint64_t texel = areShared ? 0 : texelAt(position);
     for (const uint64_t i : {rows.first, rows.first + 1}) {
-        const bool isShared = flakes.numThetaI < flakes.numThetaF;
-        const uint64_t row = isShared ? flakes.numThetaI * i / flakes.numThetaF : i;
+        const uint64_t row = areShared ? flakes.numThetaI * i / flakes.numThetaF : i;
         if (row >= flakes.numRows())
             continue;
-        const Position shift = isShared ? kShifts[i % kShifts.size()] : Position{0.0, 0.0};
-        const uint64_t x = base::texelAt(base::wrapTextureCoordinate(position.u + shift.u), patches.width());
-        const uint64_t y = base::texelAt(base::wrapTextureCoordinate(position.v + shift.v), patches.height());
+        if (areShared) {
+            const Position& shift = kShifts[i % kShifts.size()];
+            texel = texelAt({position.u + shift.u, position.v + shift.v});
+        }
         const float rowShare = i == rows.first ? 1.0f - rows.fraction : rows.fraction;
 
         const uint32_t* table = flakes.table.data() + flakes.rowStarts[row];
@@ -80,9 +88,9 @@ void evalFlakeBtf(const CarPaintFlakeData& flakes, const InnerDirections& direct
                 continue;
             const float share = column == columns.first ? 1.0f - columns.fraction : columns.fraction;
             const float weight = share * rowShare * directions.transmitted;
-            const base::half* texel = patches.pixel(x, y, table[column]);
+            const base::half* values = patches.pixel(0, 0, table[column]) + texel * numChannels;
             for (uint64_t k = 0; k < numChannels; ++k)
-                color[k] += weight * texel[k];
+                color[k] += weight * values[k];
         }
     }
 }

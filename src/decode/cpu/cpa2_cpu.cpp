@@ -17,32 +17,17 @@ using carpaint2::CoatPoint;
 using carpaint2::InnerDirections;
 using items::RepresentationClass;
 
-namespace {
-
-/// A colour in a table's own channels, on its way to the target's.
-class StoredColor
+static void convert(const color::ColorTransform& transform, std::span<const float> stored, float* color)
 {
-public:
-    explicit StoredColor(const color::ColorTransform& transform)
-        : transform_(transform), buffer_(transform.getNumInputChannels())
-    {
-    }
+    transform.apply({stored.data(), stored.data() + stored.size(), stored.size()},
+                    {color, transform.getNumOutputChannels()});
+}
 
-    float* values() { return buffer_.values().data(); }
-    std::span<float> span() { return buffer_.values(); }
-    void convertTo(float* color)
-    {
-        const std::span<float> stored = buffer_.values();
-        transform_.apply({stored.data(), stored.data() + stored.size(), stored.size()},
-                         {color, transform_.getNumOutputChannels()});
-    }
-
-private:
-    const color::ColorTransform& transform_;
-    base::TexelBuffer buffer_;
-};
-
-} // namespace
+static void add(std::span<const float> values, float* sum)
+{
+    for (size_t k = 0; k < values.size(); ++k)
+        sum[k] += values[k];
+}
 
 void Cpa2CPU::eval(const TexelPosition& position, const Vector3& light, const Vector3& view, float* color,
                    float* alpha) const
@@ -57,27 +42,33 @@ void Cpa2CPU::eval(const TexelPosition& position, const Vector3& light, const Ve
         std::fill_n(color, getNumChannels(), 0.0f);
         return;
     }
-    StoredColor stored(*colorTableTransform());
-    evalCpa2Brdf(paint_, directions, brdfScale, stored.values());
-    stored.convertTo(color);
-    if (!paint_.flakes.patches.isEmpty())
-        addFlakes(position, directions, color);
+    base::TexelBuffer stored(paint_.colorTable.channels());
+    evalCpa2Brdf(paint_, directions, brdfScale, stored.values().data());
+    if (paint_.flakes.patches.isEmpty())
+        return convert(*colorTableTransform(), stored.values(), color);
+
+    base::TexelBuffer flakes(paint_.flakes.patches.channels());
+    evalFlakes(position, directions, flakes.values());
+    if (flakeTransform() == colorTableTransform()) { // mostly: a single conversion serves both
+        add(flakes.values(), stored.values().data());
+        return convert(*colorTableTransform(), stored.values(), color);
+    }
+    convert(*colorTableTransform(), stored.values(), color);
+    base::TexelBuffer converted(getNumChannels());
+    convert(*flakeTransform(), flakes.values(), converted.values().data());
+    add(converted.values(), color);
 }
 
-void Cpa2CPU::addFlakes(const TexelPosition& position, const InnerDirections& directions, float* color) const
+void Cpa2CPU::evalFlakes(const TexelPosition& position, const InnerDirections& directions,
+                         std::span<float> values) const
 {
-    StoredColor stored(*flakeTransform());
     evalFlakeBtf(paint_.flakes, directions, position.u * flakeRepetition_.u, position.v * flakeRepetition_.v,
-                 stored.values());
-    for (float& value : stored.span()) {
+                 values.data());
+    for (float& value : values) {
         if (flakeBoost > 0.0f && value >= 0.0f)
             value += flakeBoost * value * value;
         value *= flakeScale;
     }
-    base::TexelBuffer added(getNumChannels());
-    stored.convertTo(added.values().data());
-    for (const float value : added.values())
-        *color++ += value;
 }
 
 CoatPoint Cpa2CPU::getCoatAt(const TexelPosition& position) const

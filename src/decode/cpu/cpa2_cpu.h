@@ -41,8 +41,8 @@ private:
     bool load(const std::function<void()>& readPaint);
     void prepareEvaluation();
     carpaint2::CoatPoint getCoatAt(const TexelPosition& position) const;
-    void addFlakes(const TexelPosition& position, const carpaint2::InnerDirections& directions,
-                   float* color) const;
+    void evalFlakes(const TexelPosition& position, const carpaint2::InnerDirections& directions,
+                    std::span<float> values) const;
 
     carpaint2::CarPaintBRDF paint_;
 

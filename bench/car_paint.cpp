@@ -1,0 +1,301 @@
+// uses: interface
+// Car paints: evaluated beside the same formula with the same texel fetches written out by hand, and handed
+// out as textures beside the bare reads of their patches.
+
+#include <array>
+#include <cmath>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include <benchmark/benchmark.h>
+
+#include "base/half_conversion.h"
+#include "interface/handles.h"
+#include "support/car_paint.h"
+#include "support/opened_file.h"
+
+#include <zel/decoding/cpu_decoder.h>
+#include <zel/decoding/texture_decoder.h>
+
+namespace {
+
+using namespace zel;
+using base::half;
+using decoding::v1_9::CPUDecoder;
+using decoding::v1_9::TextureDecoder;
+
+constexpr int kSize = 256, kNumPatches = 120, kNumAngles = 10; // 12 theta I with 10 theta F each
+constexpr int kNumThetas = 30, kTableSize = 32, kNumSamples = 1024;
+constexpr float kHalfPi = 1.57079633f, kIor = 1.5f;
+
+struct Lobe
+{
+    float coefficient, alpha, f0;
+};
+constexpr Lobe kLobes[] = {{0.5f, 0.1f, 0.04f}, {1.0f, 0.3f, 0.04f}, {2.0f, 0.6f, 0.04f}};
+
+std::vector<float> makeNoise(uint64_t count)
+{
+    std::vector<float> values(count);
+    uint32_t state = 1;
+    for (float& value : values)
+        value = static_cast<float>((state = state * 1664525 + 1013904223) >> 24) / 256;
+    return values;
+}
+
+const std::vector<float> kTable = makeNoise(3 * kTableSize * kTableSize);
+const std::vector<half> kPatches = [] {
+    const std::vector<float> values = makeNoise(uint64_t{3} * kSize * kSize * kNumPatches);
+    std::vector<half> halves(values.size());
+    base::convertFloatToHalf(values.data(), halves.data(), values.size());
+    return halves;
+}();
+
+/// As real files hold it: half floats, compressed.
+test::OpenedFile& paintFile()
+{
+    static test::OpenedFile file = [] {
+        test::ZelFileBuilder builder;
+        test::MaterialBuilder material(builder);
+        const auto paint = test::addCarPaint(material, "GGXSpecularModel", true);
+        material.set(paint.whole, "IOR", {.values = {kIor}});
+        material.set(paint.table, "Data",
+                     {.width = kTableSize,
+                      .height = kTableSize,
+                      .values = kTable,
+                      .sizeMM = 20,
+                      .colorSpec = "sRGB,E"});
+        material.set(paint.diffuse, "Color", {.values = {0.25f}});
+        std::vector<test::TestTexture> coefficients, alphas, f0s;
+        for (const Lobe& lobe : kLobes) {
+            coefficients.push_back({.values = {lobe.coefficient}});
+            alphas.push_back({.values = {lobe.alpha}});
+            f0s.push_back({.values = {lobe.f0}});
+        }
+        material.setEach(paint.specular, "Color", coefficients);
+        material.setEach(paint.specular, "Lobes", alphas);
+        material.setEach(paint.specular, "Fresnel", f0s);
+        std::vector<int32_t> entries(kNumPatches);
+        for (int i = 0; i < kNumPatches; ++i)
+            entries[i] = i;
+        const test::TestTexture place{
+            .values = {0, 0, 0}, .sizeMM = 20, .colorSpec = "sRGB,E", .origin = "TOP_LEFT"};
+        const auto flakes = test::addFlakes(material, paint, kNumThetas, entries, kNumPatches / kNumAngles,
+                                            std::vector<test::TestTexture>(kNumPatches, place));
+        const auto resources = material.group().group("@Resources");
+        constexpr uint64_t kCount = uint64_t{3} * kSize * kSize;
+        for (int i = 0; i < kNumPatches; ++i) {
+            // The resources before them are the refractive index, the table, the diffuse colour and the
+            // lobes.
+            const auto patch = resources.group("Data" + std::to_string(12 + i));
+            H5Ldelete(patch.id(), "Data", H5P_DEFAULT);
+            const half* first = kPatches.data() + i * kCount;
+            patch.set("Data", std::vector<half>(first, first + kCount), {kSize, kSize, 3});
+        }
+        return test::OpenedFile(builder, true);
+    }();
+    return file;
+}
+
+interface::ZelRepresentationHandle* representation()
+{
+    return interface::handleOn<interface::ZelRepresentationHandle>(
+        &paintFile().get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+}
+
+struct Sample
+{
+    float light[3], view[3], position[2];
+};
+
+const std::vector<Sample> kSamples = [] {
+    std::mt19937 random(2);
+    std::uniform_real_distribution<float> uniform(0.0f, 1.0f);
+    std::vector<Sample> samples(kNumSamples);
+    for (Sample& sample : samples) {
+        for (float* direction : {sample.light, sample.view}) {
+            const float z = 0.4f + 0.6f * uniform(random);
+            const float angle = 6.2831853f * uniform(random);
+            direction[0] = std::sqrt(1.0f - z * z) * std::cos(angle);
+            direction[1] = std::sqrt(1.0f - z * z) * std::sin(angle);
+            direction[2] = z;
+        }
+        // A small window, so that both sides find most texels in the cache.
+        sample.position[0] = 0.1f * uniform(random);
+        sample.position[1] = 0.1f * uniform(random);
+    }
+    return samples;
+}();
+
+float dot(const float* a, const float* b)
+{
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
+
+void normalize(float* v)
+{
+    const float length = std::sqrt(dot(v, v));
+    for (int i = 0; i < 3; ++i)
+        v[i] /= length;
+}
+
+/// Into glass along the normal; the share that enters.
+float refract(const float* outside, float* inside)
+{
+    const float cosine = outside[2];
+    const float inner = std::sqrt(1 - (1 - cosine * cosine) / (kIor * kIor));
+    const float s = (cosine - kIor * inner) / (cosine + kIor * inner);
+    const float p = (inner - kIor * cosine) / (inner + kIor * cosine);
+    inside[0] = outside[0] / kIor;
+    inside[1] = outside[1] / kIor;
+    inside[2] = inner;
+    return 1 - 0.5f * (s * s + p * p);
+}
+
+float wrap(float x)
+{
+    return x - std::floor(x);
+}
+
+[[gnu::noipa]] void evaluateByHand(const Sample& sample, float* out)
+{
+    constexpr float kPi = 3.14159265f;
+    float l[3], v[3];
+    const float transmitted = refract(sample.light, l) * refract(sample.view, v) * sample.light[2] / l[2];
+    float h[3] = {l[0] + v[0], l[1] + v[1], l[2] + v[2]};
+    normalize(h);
+    const float thetaF = std::acos(std::min(1.0f, h[2]));
+    const float thetaI = std::acos(std::min(1.0f, dot(l, h)));
+
+    const float m = 1 - dot(v, h);
+    const float cos2 = std::min(1.0f, h[2] * h[2]);
+    float value = 0.25f / kPi * l[2];
+    for (const auto& [coefficient, alpha, f0] : kLobes) {
+        const float a2 = alpha * alpha;
+        const float fresnel = f0 + (1 - f0) * m * m * m * m * m;
+        const float t = cos2 * a2 + 1 - cos2;
+        const float gl = 2 * l[2] / (l[2] + std::sqrt(a2 + (1 - a2) * l[2] * l[2]));
+        const float gv = 2 * v[2] / (v[2] + std::sqrt(a2 + (1 - a2) * v[2] * v[2]));
+        value += coefficient * fresnel * a2 / (kPi * t * t) * gl * gv / (4 * v[2]);
+    }
+    const float x = std::clamp(kTableSize * thetaF / kHalfPi - 0.5f, 0.0f, kTableSize - 1.0f);
+    const float y = std::clamp(kTableSize * thetaI / kHalfPi - 0.5f, 0.0f, kTableSize - 1.0f);
+    const int x0 = static_cast<int>(x), y0 = static_cast<int>(y);
+    const int x1 = std::min(x0 + 1, kTableSize - 1), y1 = std::min(y0 + 1, kTableSize - 1);
+    const float fx = x - static_cast<float>(x0), fy = y - static_cast<float>(y0);
+    const auto texel = [](int column, int row) { return &kTable[3 * (row * kTableSize + column)]; };
+    for (int c = 0; c < 3; ++c)
+        out[c] = value * transmitted *
+                 ((1 - fy) * ((1 - fx) * texel(x0, y0)[c] + fx * texel(x1, y0)[c]) +
+                  fy * ((1 - fx) * texel(x0, y1)[c] + fx * texel(x1, y1)[c]));
+
+    float u = sample.position[0], w = sample.position[1];
+    if (static_cast<int>(std::floor(-w)) % 2 == 0)
+        u += 0.5f;
+    else if (static_cast<int>(std::abs(u)) % 3 == 0)
+        w = -w;
+    else
+        u = -u;
+    const int place = static_cast<int>(wrap(w) * kSize) * kSize + static_cast<int>(wrap(u) * kSize);
+    const float f = thetaF / kHalfPi * kNumThetas, i = thetaI / kHalfPi * kNumThetas;
+    const int column = static_cast<int>(f), row = static_cast<int>(i);
+    for (int r = row; r < std::min(row + 2, kNumPatches / kNumAngles); ++r)
+        for (int k = column; k < std::min(column + 2, kNumAngles); ++k) {
+            const float weight =
+                (1 - std::abs(f - static_cast<float>(k))) * (1 - std::abs(i - static_cast<float>(r)));
+            const half* patch = &kPatches[3 * (uint64_t(r * kNumAngles + k) * kSize * kSize + place)];
+            for (int c = 0; c < 3; ++c)
+                out[c] += transmitted * weight * patch[c];
+        }
+}
+
+const CPUDecoder& decoder()
+{
+    static const CPUDecoder* created = CPUDecoder::create(representation(), "sRGB,E", 0);
+    return *created;
+}
+
+void byHand(benchmark::State& state)
+{
+    float color[3];
+    size_t i = 0;
+    for (auto _ : state) {
+        evaluateByHand(kSamples[++i % kNumSamples], color);
+        benchmark::DoNotOptimize(color);
+    }
+}
+BENCHMARK(byHand);
+
+void eval(benchmark::State& state)
+{
+    float color[3], expected[3];
+    for (const Sample& sample : kSamples) {
+        decoder().eval(color, nullptr, sample.light, sample.view, sample.position);
+        evaluateByHand(sample, expected);
+        for (int c = 0; c < 3; ++c)
+            if (!(std::abs(color[c] - expected[c]) < 1e-2f * (1 + expected[c])))
+                return state.SkipWithError("the decoder and the formula disagree");
+    }
+    size_t i = 0;
+    for (auto _ : state) {
+        const Sample& sample = kSamples[++i % kNumSamples];
+        decoder().eval(color, nullptr, sample.light, sample.view, sample.position);
+        benchmark::DoNotOptimize(color);
+    }
+}
+BENCHMARK(eval);
+
+/// As long as threads don't hinder each other, an evaluation costs them as much CPU time as it costs one.
+void evalOnThreads(benchmark::State& state)
+{
+    constexpr int kEach = 3000000;
+    const CPUDecoder& used = decoder();
+    for (auto _ : state) {
+        std::vector<std::thread> threads;
+        for (int t = 0; t < state.range(0); ++t)
+            threads.emplace_back([&used] {
+                float color[3];
+                for (int i = 0; i < kEach; ++i) {
+                    const Sample& sample = kSamples[i % kNumSamples];
+                    used.eval(color, nullptr, sample.light, sample.view, sample.position);
+                    benchmark::DoNotOptimize(color);
+                }
+            });
+        for (auto& thread : threads)
+            thread.join();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0) * kEach);
+}
+BENCHMARK(evalOnThreads)->Arg(1)->Arg(8)->MeasureProcessCPUTime()->UseRealTime();
+
+void readPatches(benchmark::State& state)
+{
+    test::OpenedFile& file = paintFile();
+    for (auto _ : state) {
+        std::vector<uint16_t> patches(kPatches.size());
+        for (int i = 0; i < kNumPatches; ++i) {
+            const auto& patch = file.get("@Materials/Fabric/@Resources/Data" + std::to_string(12 + i));
+            const hid_t data = H5Dopen2(patch.group(), "Data", H5P_DEFAULT);
+            H5Dread(data, H5T_NATIVE_UINT16, H5S_ALL, H5S_ALL, H5P_DEFAULT,
+                    patches.data() + uint64_t{3} * kSize * kSize * i);
+            H5Dclose(data);
+        }
+        benchmark::DoNotOptimize(patches.data());
+    }
+}
+BENCHMARK(readPatches)->Unit(benchmark::kMillisecond);
+
+void createTextures(benchmark::State& state, const char* colorSpace, int origin)
+{
+    for (auto _ : state) {
+        TextureDecoder* textures = TextureDecoder::create(representation(), colorSpace, origin, 0);
+        if (!textures)
+            return state.SkipWithError("the textures can't be read");
+        textures->destroy();
+    }
+}
+BENCHMARK_CAPTURE(createTextures, asStored, "sRGB,E", 0)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(createTextures, convertedAndReversed, "XYZ,E", 1)->Unit(benchmark::kMillisecond);
+
+} // namespace
