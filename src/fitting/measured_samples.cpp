@@ -3,15 +3,6 @@
 #include "base/logging.h"
 
 namespace zel::fitting {
-namespace {
-
-brdf::Vector3 toVector3(const measurement::Direction& direction)
-{
-    const Eigen::Vector3f v = direction.cast<float>();
-    return {v.x(), v.y(), v.z()};
-}
-
-} // namespace
 
 BrdfInputSamples convertSamplesToFittingColorSpace(const measurement::Measurement& measurement)
 {
@@ -33,7 +24,8 @@ BrdfInputSamples convertSamplesToFittingColorSpace(const measurement::Measuremen
             return {};
         }
         const std::span<const float> value = sample->getValue(0, 0);
-        BrdfSampleRecord record{toVector3(lamp->direction), toVector3(sample->geometry->pickup), {}};
+        BrdfSampleRecord record{
+            measurement::toVector3(lamp->direction), measurement::toVector3(sample->geometry->pickup), {}};
         toXyz->apply({value.data(), value.data() + value.size(), value.size()},
                      {record.color.data(), record.color.size()});
         samples.push_back(record);

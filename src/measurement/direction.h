@@ -5,11 +5,20 @@
 
 #include <Eigen/Core>
 
+#include "brdf/vector3.h"
+
 namespace zel::measurement {
 
 /// A unit vector that points away from the sample, with z along its normal. Angles are in degrees wherever
 /// nothing else is said, and lengths in millimetres.
 using Direction = Eigen::Vector3d;
+
+// What reflectance models take.
+inline brdf::Vector3 toVector3(const Direction& direction)
+{
+    const Eigen::Vector3f v = direction.cast<float>();
+    return {v.x(), v.y(), v.z()};
+}
 
 constexpr double toRadians(double degrees)
 {

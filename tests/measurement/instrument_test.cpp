@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "measurement/rusinkiewicz_device.h"
+
 namespace zel::measurement {
 namespace {
 
@@ -79,6 +81,41 @@ TEST(InstrumentTest, EqualGeometriesAreAddedOnce)
     EXPECT_EQ(device.addGeometry(unlit), unlit);
     EXPECT_EQ(device.addGeometry(unlit), unlit);
     EXPECT_EQ(device.geometries.size(), 5u);
+}
+
+TEST(InstrumentTest, SimulatedInstrumentCoversThePairsOfDirections)
+{
+    const DeviceDescription device = makeRusinkiewiczDeviceDescription({200, 10, 1}, 75);
+    EXPECT_EQ(device.extraTexts[0],
+              L"Simulated (#thetaHalf 200, #thetaDiff 10, #phiDiff 1, #athresh 75.000000)");
+    // Half angle i / 200 and difference angle j / 10 of 90 degrees: all (i, j) with i + 20 j <= 166.
+    ASSERT_EQ(device.geometries.size(), 783u);
+    EXPECT_EQ(device.geometries.front()->name, L"V0_L0");
+    EXPECT_EQ(device.geometries.back()->name, L"V166_L0");
+    EXPECT_EQ(device.previewGeometry, device.geometries.front());
+    EXPECT_EQ(device.geometries.front()->aperture.name, L"4.0 mm");
+
+    const struct
+    {
+        const wchar_t* name;
+        Direction light, view;
+    } cases[] = {
+        {L"V0_L0", makeDirection(0, 0), makeDirection(0, 0)},
+        {L"V0_L1", makeDirection(9, 90), makeDirection(9, -90)},
+        {L"V1_L1", makeDirection(9.45, 0), makeDirection(8.55, 180)},
+    };
+    for (const auto& [name, light, view] : cases) {
+        const GeometryPointer geometry = device.findGeometry(name);
+        ASSERT_TRUE(geometry);
+        EXPECT_LT((std::get<SingleDirection>(geometry->emitter).direction - light).norm(), 1e-5);
+        EXPECT_LT((geometry->pickup - view).norm(), 1e-5);
+    }
+
+    const Names turned = namesOf(makeRusinkiewiczDeviceDescription({2, 1, 4}, 45).geometries);
+    EXPECT_EQ(turned,
+              (Names{L"V0_L0", L"V0_L1", L"V0_L2", L"V0_L3", L"V1_L0", L"V1_L1", L"V1_L2", L"V1_L3"}));
+    for (const RusinkiewiczSteps& none : {RusinkiewiczSteps{0, 1, 1}, {1, 0, 1}, {1, 1, 0}})
+        EXPECT_FALSE(makeRusinkiewiczDeviceDescription(none, 75).previewGeometry);
 }
 
 } // namespace
