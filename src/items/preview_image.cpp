@@ -11,7 +11,6 @@
 #include "container/node_paths.h"
 #include "items/format_version_rules.h"
 #include "items/representation_parts.h"
-#include "nodes/color_spec_datasets.h"
 #include "nodes/legacy_layouts.h"
 #include "nodes/representation_class.h"
 #include "nodes/resource_nodes.h"
@@ -40,10 +39,7 @@ ColorSpecPointer fitSpectra(const ColorSpecPointer& spec, const ZelRepresentatio
 ColorSpecPointer readPreviewColorSpec(const container::ZelResourceNode& imageNode,
                                       const ZelRepresentationNode& representation)
 {
-    const auto* node = nodes::getColorSpecNode(imageNode);
-    if (const auto* metaData = node ? nullptr : nodes::findSoleRepresentationMetaData(imageNode))
-        node = nodes::getReferencedColorSpecNode(*metaData);
-    const ColorSpecPointer stored = color::readColorSpec(node, false);
+    const ColorSpecPointer stored = color::readColorSpec(nodes::findColorSpecNode(imageNode), false);
     return fitSpectra(stored ? stored : color::defaultSrgbColorSpec(), representation);
 }
 

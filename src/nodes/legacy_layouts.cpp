@@ -7,7 +7,9 @@
 #include "container/node_walk.h"
 #include "container/resource_locations.h"
 #include "container/zel_file.h"
+#include "nodes/color_spec_datasets.h"
 #include "nodes/resource_listing.h"
+#include "nodes/resource_nodes.h"
 #include "nodes/standard_children.h"
 
 namespace zel::nodes {
@@ -80,6 +82,14 @@ const ZelMetaDataNode* findSoleRepresentationMetaData(const ZelResourceNode& res
         if (const auto* metaData = findRepresentationMetaData(*representation))
             return metaData;
     return nullptr;
+}
+
+container::ZelColorSpecNode* findColorSpecNode(const ZelResourceNode& resource)
+{
+    if (auto* own = getColorSpecNode(resource))
+        return own;
+    const auto* metaData = findSoleRepresentationMetaData(resource);
+    return metaData ? getReferencedColorSpecNode(*metaData) : nullptr;
 }
 
 const ZelMetaDataNode* findMetaDataWith(const ZelResourceNode& resource, const std::string& dataset)

@@ -14,6 +14,9 @@ bool hasLegacyLayout(const container::ZelFile& file);
 
 /// The metadata that such a file keeps for the resource, or null.
 const container::ZelMetaDataNode* findSoleRepresentationMetaData(const container::ZelResourceNode& resource);
+/// The colour specification that is stored with the resource or around it, or else in that metadata; null
+/// when there is none.
+container::ZelColorSpecNode* findColorSpecNode(const container::ZelResourceNode& resource);
 /// The first metadata with a dataset of that name among the resource's own and those of the look-ups that
 /// refer to it, or null.
 const container::ZelMetaDataNode* findMetaDataWith(const container::ZelResourceNode& resource,

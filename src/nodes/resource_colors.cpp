@@ -51,12 +51,8 @@ ZelColorSpecNode* getColorSpecNode(const ZelResourceNode& resource)
 
 ZelColorSpecNode* findColorSpecOfColors(const ZelResourceNode& resource)
 {
-    if (readImageNodeType(resource, {}, LegacyPlaces::Ignore) != base::TextureChannel::Color)
-        return nullptr;
-    if (auto* own = getColorSpecNode(resource))
-        return own;
-    const auto* metaData = findSoleRepresentationMetaData(resource);
-    return metaData ? getReferencedColorSpecNode(*metaData) : nullptr;
+    const bool isColor = readImageNodeType(resource, {}, LegacyPlaces::Ignore) == base::TextureChannel::Color;
+    return isColor ? findColorSpecNode(resource) : nullptr;
 }
 
 std::vector<float> getWavelengths(const ZelResourceNode& resource)

@@ -1,0 +1,98 @@
+#include "decode/btf/mat_fac.h"
+
+#include <algorithm>
+
+#include "base/logging.h"
+#include "base/progress_proxies.h"
+#include "color/color_spec_nodes.h"
+#include "decode/directions/stored_tables.h"
+#include "decode/target/decoder_base.h"
+#include "nodes/chunk_table.h"
+#include "nodes/legacy_layouts.h"
+#include "nodes/representation_nodes.h"
+#include "nodes/resource_nodes.h"
+
+namespace zel::decode {
+namespace {
+
+using nodes::ZelChunkedDataNode;
+
+/// The channels of files that don't say what theirs are, in linear sRGB.
+constexpr base::Matrix3 kYuvToRgb = {1, 1, 1, 0, -0.21482f, 2.12798f, 1.28033f, -0.38059f, 0};
+
+bool refuse(const char* reason)
+{
+    ZEL_LOG(base::engineLogger, Error, reason);
+    return false;
+}
+
+template <class Record>
+std::vector<DiskPoint> projectDirections(const std::vector<Record>& records)
+{
+    std::vector<DiskPoint> points(records.size());
+    std::ranges::transform(records, points.begin(),
+                           [](const Record& record) { return projectToUnitDisk(record.theta, record.phi); });
+    return points;
+}
+
+void loadTable(HemisphereLerpLUT& table, ZelChunkedDataNode& representation, const char* name,
+               base::ProgressListener* listener, double start)
+{
+    std::optional<base::SubProgressListenerProxy> part;
+    if (listener)
+        part.emplace(*listener, start, start + 0.5);
+    loadHemisphereLerpLUT(table, nodes::getOrCreateHemisphereLUTCollection(representation), name,
+                          part ? &*part : nullptr);
+}
+
+/// Nothing when the file doesn't say what the colours are.
+std::optional<base::Matrix3> findDecorrelatingTransform(const ZelChunkedDataNode& representation,
+                                                        const container::ZelResourceNode& data,
+                                                        const color::ColorSpec& target)
+{
+    const auto* spec = nodes::findColorSpecNode(data);
+    if (spec && base::equalsIgnoringCase(spec->name(), "YUV"))
+        return color::getColorSpecMatrixOfNode(spec, target);
+    base::Matrix3 toXyz;
+    if (!representation.readFloatDataset("DecorrelatingTransform", toXyz.data(), toXyz.size())) {
+        if (!spec)
+            return std::nullopt;
+        toXyz = base::multiplyMatrix3(kYuvToRgb, color::defaultSrgbProjection().matrix);
+    }
+    return base::multiplyMatrix3(
+        toXyz, color::getTrichromaticConversionMatrix(*color::defaultXyzColorSpec(), target));
+}
+
+} // namespace
+
+bool loadHemisphereLerpLUTs(MatFac& btf, ZelChunkedDataNode& representation, const color::ColorSpec& target,
+                            base::TextureOrigin origin, base::ProgressListener* listener)
+{
+    if (!checkTrichromaticTarget(target))
+        return false;
+    const auto* chunks = nodes::findChunks(representation);
+    if (!chunks)
+        return refuse("Incompatible ZelChunkLookupOperatorNode");
+    const auto* data = nodes::getFirstResource(*chunks);
+    const auto transform =
+        data ? findDecorrelatingTransform(representation, *data, target) : std::optional<base::Matrix3>();
+    if (!transform)
+        return refuse("Representation has no color spec");
+    btf.decorrelatingTransform = *transform;
+    btf.flipV = nodes::getTextureOrigin(*data) != origin;
+    btf.variant = nodes::readRepresentationVariant(representation);
+
+    // Views count to the horizon, and lights fade on the way there.
+    btf.viewLUT = {.interpolationToZero = false,
+                   .samples = projectDirections(nodes::readBtfViewTable(representation))};
+    btf.lightLUT = {.samples = projectDirections(nodes::readBtfLightTable(representation))};
+    btf.numViews = std::max<uint64_t>(1, btf.viewLUT.samples.size());
+    btf.numLights = std::max<uint64_t>(1, btf.lightLUT.samples.size());
+    ZEL_LOG(base::engineLogger, Info, "load HemisphereLerpLUT view");
+    loadTable(btf.viewLUT, representation, "ViewHemisphere", listener, 0.0);
+    ZEL_LOG(base::engineLogger, Info, "load HemisphereLerpLUT light");
+    loadTable(btf.lightLUT, representation, "LightHemisphere", listener, 0.5);
+    return true;
+}
+
+} // namespace zel::decode

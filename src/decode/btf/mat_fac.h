@@ -1,0 +1,34 @@
+#pragma once
+
+#include "base/enumerations.h"
+#include "base/matrix3.h"
+#include "base/model_enumerations.h"
+#include "base/progress_listener.h"
+#include "color/color_spec.h"
+#include "decode/directions/hemisphere_lerp_lut.h"
+#include "nodes/btf_tables.h"
+
+namespace zel::decode {
+
+/// What decoders of factorized BTFs know beside the factors. Their channels are Y, C1 and C2: brightness, and
+/// two for the hue.
+struct MatFac
+{
+    // At least 1, also where the file names no directions.
+    uint64_t numViews = 1;
+    uint64_t numLights = 1;
+    HemisphereLerpLUT viewLUT;
+    HemisphereLerpLUT lightLUT;
+    base::BtfRepresentationVariant variant; ///< SqrtY where Y is to be squared, and then scales the others
+    base::Matrix3 decorrelatingTransform{}; ///< from the three channels to the target's colours
+    bool flipV = false;                     ///< whether the first row lies at the target's other end
+};
+
+/// False, with a record, when the representation's colours can't be had in the target's. Direction tables
+/// that the file lacks are stored in it, if it can be written. Throws when they can't be made or the target
+/// can't be reached. The listener may be null.
+bool loadHemisphereLerpLUTs(MatFac& btf, nodes::ZelChunkedDataNode& representation,
+                            const color::ColorSpec& target, base::TextureOrigin origin,
+                            base::ProgressListener* listener);
+
+} // namespace zel::decode
