@@ -1,41 +1,12 @@
 #include "container/dataset_chunks.h"
 
 #include <algorithm>
-#include <memory>
-#include <type_traits>
+#include <cstring>
 
-#include <zlib.h>
+#include "container/box_walk.h"
+#include "container/value_transfer.h"
 
 namespace zel::container {
-namespace {
-
-std::unique_ptr<char[]> allocate(size_t size)
-{
-    return std::make_unique_for_overwrite<char[]>(size);
-}
-
-/// Undoes the shuffle filter, which stores first the first bytes of all elements, then the second ones, and
-/// so on.
-void unshuffle(const char* planes, size_t count, size_t elementSize, char* values)
-{
-    const auto interleave = [=](auto elementSize) {
-        for (size_t i = 0; i < count; ++i)
-            for (size_t byte = 0; byte < elementSize; ++byte)
-                values[i * elementSize + byte] = planes[byte * count + i];
-    };
-    switch (elementSize) { // the compiler vectorises what has a constant size
-    case 2:
-        return interleave(std::integral_constant<size_t, 2>());
-    case 4:
-        return interleave(std::integral_constant<size_t, 4>());
-    case 8:
-        return interleave(std::integral_constant<size_t, 8>());
-    default:
-        return interleave(elementSize);
-    }
-}
-
-} // namespace
 
 DatasetChunks::DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize,
                              uint64_t fileSize)
@@ -45,94 +16,100 @@ DatasetChunks::DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents,
     const Hdf5Handle creation(H5Dget_create_plist(dataset));
     // HDF5 1.10 never finishes reading chunks of more dimensions than their array has.
     const int rank = static_cast<int>(chunk_.size());
-    isReadable_ = H5Pget_chunk(creation, rank, chunk_.data()) == rank;
-    for (size_t i = 0; i < extents.size() && isReadable_; ++i) {
-        isReadable_ = chunk_[i] != 0 && !__builtin_mul_overflow(chunkBytes_, chunk_[i], &chunkBytes_);
-        count_ *= isReadable_ ? (extents[i] - 1) / chunk_[i] + 1 : 1;
+    bool fits = H5Pget_chunk(creation, rank, chunk_.data()) == rank;
+    for (size_t i = 0; i < extents.size() && fits; ++i) {
+        fits = chunk_[i] != 0 && !__builtin_mul_overflow(chunkBytes_, chunk_[i], &chunkBytes_);
+        count_ *= fits ? (extents[i] - 1) / chunk_[i] + 1 : 1;
     }
-    const int numFilters = H5Pget_nfilters(creation);
-    for (int i = 0; i < numFilters; ++i) {
-        unsigned flags = 0, value = 0, config = 0;
-        size_t numValues = 1;
-        const H5Z_filter_t filter =
-            H5Pget_filter2(creation, i, &flags, &numValues, &value, 0, nullptr, &config);
-        if (filter == H5Z_FILTER_SHUFFLE && i == 0 && value == elementSize)
-            shuffle_ = 1u << i;
-        else if (filter == H5Z_FILTER_DEFLATE && i == numFilters - 1)
-            deflate_ = 1u << i;
-        else
-            isReadable_ = false;
-    }
+    filters_ = StoredFilters(creation, elementSize);
+    obstacle_ = filters_.obstacle();
     // Looking for one that isn't packed takes HDF5 the longer the more there are.
-    isReadable_ &= isPacked() || count_ <= 10'000;
+    if (!fits || (filters_.empty() && count_ > 10'000))
+        obstacle_ = "it isn't stored as in Zel files";
 }
 
-bool DatasetChunks::unpack(const std::vector<hsize_t>& offset, hsize_t storedSize, char* values) const
+DatasetChunks::State DatasetChunks::findStoredSize(const Position& position, hsize_t& size) const
 {
-    if (storedSize > fileSize_ || storedSize < chunkBytes_ / kBestCompression)
-        return false;
-    std::unique_ptr<char[]> data = allocate(storedSize);
-    uint32_t skippedFilters = 0;
-    if (H5Dread_chunk(dataset_, H5P_DEFAULT, offset.data(), &skippedFilters, data.get()) < 0)
-        return false;
-    if (deflate_ & ~skippedFilters) {
-        std::unique_ptr<char[]> inflated = allocate(chunkBytes_);
-        uLongf size = chunkBytes_;
-        if (uncompress(reinterpret_cast<Bytef*>(inflated.get()), &size,
-                       reinterpret_cast<const Bytef*>(data.get()), storedSize) != Z_OK)
-            return false;
-        data = std::move(inflated);
-        storedSize = size;
-    }
-    if (storedSize != chunkBytes_)
-        return false;
-    if (values && (shuffle_ & ~skippedFilters))
-        unshuffle(data.get(), chunkBytes_ / elementSize_, elementSize_, values);
-    else if (values)
-        std::copy_n(data.get(), chunkBytes_, values);
-    return true;
-}
-
-bool DatasetChunks::readOnlyChunk(char* values) const
-{
-    const std::vector<hsize_t> origin(extents_.size());
-    hsize_t storedSize = 0;
-    return isPacked() && chunk_ == extents_ &&
-           H5Dget_chunk_storage_size(dataset_, origin.data(), &storedSize) >= 0 &&
-           unpack(origin, storedSize, values);
-}
-
-bool DatasetChunks::isSound(const std::vector<hsize_t>& offset) const
-{
-    hsize_t storedSize = 0;
-    if (isPacked()) {
-        if (H5Dget_chunk_storage_size(dataset_, offset.data(), &storedSize) < 0)
-            return true; // never written
-        if (storedSize != 0)
-            return unpack(offset, storedSize, nullptr);
+    if (!filters_.empty()) {
+        if (H5Dget_chunk_storage_size(dataset_, position.data(), &size) < 0)
+            return State::NeverWritten;
+        if (size != 0)
+            return State::Sound;
     }
     // That call is the faster one, but gives 0 while the dataset has no chunk at all, and for chunks that
     // aren't packed the size that they should have.
     uint32_t skippedFilters = 0;
     haddr_t address = HADDR_UNDEF;
-    return H5Dget_chunk_info_by_coord(dataset_, offset.data(), &skippedFilters, &address, &storedSize) >= 0 &&
-           (address == HADDR_UNDEF || storedSize == chunkBytes_);
+    if (H5Dget_chunk_info_by_coord(dataset_, position.data(), &skippedFilters, &address, &size) < 0)
+        return State::Damaged;
+    return address == HADDR_UNDEF ? State::NeverWritten : State::Sound;
+}
+
+DatasetChunks::State DatasetChunks::unpack(const Position& position, UnpackedChunk& chunk) const
+{
+    chunk.position.clear();
+    hsize_t size = 0;
+    if (const State found = findStoredSize(position, size); found != State::Sound)
+        return found;
+    uint32_t skippedFilters = 0;
+    if (size > fileSize_ || size < chunkBytes_ / kBestCompression ||
+        H5Dread_chunk(dataset_, H5P_DEFAULT, position.data(), &skippedFilters, chunk.values.reserve(size)) <
+            0 ||
+        !filters_.undo(chunk.values, chunk.spare, size, chunkBytes_, skippedFilters, chunk.isShuffled))
+        return State::Damaged;
+    chunk.position = position;
+    return State::Sound;
+}
+
+template <class Use>
+bool DatasetChunks::forEach(const Position& start, const Position& counts, Use use) const
+{
+    Position first(start.size());
+    for (size_t i = 0; i < first.size(); ++i)
+        first[i] = start[i] / chunk_[i] * chunk_[i];
+    Position position = first;
+    for (size_t axis = 0; axis != size_t(-1);) {
+        if (!use(position))
+            return false;
+        for (axis = position.size() - 1; axis != size_t(-1); --axis) {
+            position[axis] += chunk_[axis];
+            if (position[axis] < start[axis] + counts[axis])
+                break;
+            position[axis] = first[axis];
+        }
+    }
+    return true;
+}
+
+bool DatasetChunks::read(hid_t type, hid_t memoryType, const std::vector<hsize_t>& start,
+                         const std::vector<hsize_t>& counts, void* values, UnpackedChunk& chunk) const
+{
+    ValueTransfer transfer(type, memoryType);
+    return forEach(start, counts, [&](const Position& position) {
+        if (chunk.position != position && unpack(position, chunk) != State::Sound)
+            return false;
+        const size_t rank = position.size();
+        Position inChunk(rank), inBlock(rank), shared(rank);
+        uint64_t numShared = 1;
+        for (size_t i = 0; i < rank; ++i) {
+            const hsize_t from = std::max(start[i], position[i]);
+            shared[i] = std::min(start[i] + counts[i], position[i] + chunk_[i]) - from;
+            inChunk[i] = from - position[i];
+            inBlock[i] = from - start[i];
+            numShared *= shared[i];
+        }
+        return transfer.copy({chunk.values.data(), chunkBytes_ / elementSize_, chunk.isShuffled},
+                             BoxWalk(chunk_, inChunk, shared), BoxWalk(counts, inBlock, shared), numShared,
+                             static_cast<char*>(values));
+    });
 }
 
 bool DatasetChunks::areSound() const
 {
-    std::vector<hsize_t> offset(extents_.size());
-    for (uint64_t i = 0; i < count_; ++i) {
-        if (!isSound(offset))
-            return false;
-        for (size_t d = offset.size(); d-- > 0;) {
-            offset[d] += chunk_[d];
-            if (offset[d] < extents_[d])
-                break;
-            offset[d] = 0;
-        }
-    }
-    return true;
+    UnpackedChunk chunk;
+    return count_ == 0 || forEach(Position(extents_.size()), extents_, [&](const Position& position) {
+               return unpack(position, chunk) != State::Damaged;
+           });
 }
 
 } // namespace zel::container

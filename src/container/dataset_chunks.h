@@ -1,48 +1,64 @@
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "container/hdf5_handle.h"
+#include "container/stored_filters.h"
 
 namespace zel::container {
 
 /// Deflate packs 1,032 bytes into one at best.
 inline constexpr uint64_t kBestCompression = 1100;
 
+/// A chunk in memory, and room for the next one.
+struct UnpackedChunk
+{
+    std::vector<hsize_t> position; ///< empty while there is none
+    ByteBuffer values, spare;
+    bool isShuffled = false;
+};
+
 /// The chunks of a dataset. Zel files store every large array as one, shuffled and deflated.
 ///
 /// HDF5 1.10 takes for granted that a chunk unpacks to its full size, and reads on behind a shorter one. So
-/// chunks are unpacked here. That also brings a whole array to the caller's memory in a fraction of HDF5's
-/// time.
+/// chunks are unpacked here. That also brings arrays to the caller's memory in a fraction of HDF5's time.
 class DatasetChunks
 {
 public:
     DatasetChunks() = default;
+    /// `elementSize` is that of a stored value.
     DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize, uint64_t fileSize);
 
-    /// False for chunks that are packed otherwise than in Zel files, and for a great many that aren't packed.
-    bool isReadable() const { return isReadable_; }
+    /// Why they can't be read: they went through an unknown filter, or are a great many that aren't packed.
+    /// Empty when they can.
+    const std::string& obstacle() const { return obstacle_; }
     /// 0 for a dataset without chunks.
     uint64_t count() const { return count_; }
 
-    /// Reads the whole dataset in its stored type; false when it isn't a single sound chunk.
-    bool readOnlyChunk(char* values) const;
+    /// Reads the block that starts at `start` and spans `counts`, packed, and converts it from `type`, the
+    /// dataset's own, to `memoryType`. False when a chunk isn't sound or was never written. `chunk` may hold
+    /// one of them from an earlier read, and holds the last one afterwards.
+    bool read(hid_t type, hid_t memoryType, const std::vector<hsize_t>& start,
+              const std::vector<hsize_t>& counts, void* values, UnpackedChunk& chunk) const;
     /// Whether HDF5 can read the dataset without harm.
     bool areSound() const;
 
 private:
-    bool isPacked() const { return (shuffle_ | deflate_) != 0; }
-    /// Null `values` only check the chunk.
-    bool unpack(const std::vector<hsize_t>& offset, hsize_t storedSize, char* values) const;
-    bool isSound(const std::vector<hsize_t>& offset) const;
+    using Position = std::vector<hsize_t>;
+    enum class State { Sound, Damaged, NeverWritten };
+    State findStoredSize(const Position& position, hsize_t& size) const;
+    State unpack(const Position& position, UnpackedChunk& chunk) const;
+    /// Whether `use` answers true for the position of each chunk that has a part of the block.
+    template <class Use>
+    bool forEach(const Position& start, const Position& counts, Use use) const;
 
     hid_t dataset_ = H5I_INVALID_HID;
     std::vector<hsize_t> extents_, chunk_;
     size_t elementSize_ = 0;
     uint64_t fileSize_ = 0, count_ = 0, chunkBytes_ = 0;
-    bool isReadable_ = true;
-    // Their bits in the masks that tell which filters a chunk went without.
-    uint32_t shuffle_ = 0, deflate_ = 0;
+    StoredFilters filters_;
+    std::string obstacle_;
 };
 
 } // namespace zel::container

@@ -4,7 +4,9 @@
 #include <string_view>
 #include <vector>
 
+#include "container/dataset_chunks.h"
 #include "container/hdf5_handle.h"
+#include "container/hdf5_objects.h"
 
 namespace zel::container {
 
@@ -14,6 +16,14 @@ struct TextHeap
     uint64_t address = 0;
     std::vector<char> bytes;
     std::vector<std::string_view> texts; ///< in `bytes`, by their index; null where there is none
+};
+
+/// The chunk from which a block was read last: the next block mostly lies in it, too.
+struct LastChunk
+{
+    ObjectInfo::Id dataset;
+    uint64_t numWrites = 0; ///< the file's, when the chunk was read
+    UnpackedChunk chunk;
 };
 
 /// How an open file is read and written. The file owns it, and each of its nodes refers to it.
@@ -35,6 +45,7 @@ struct FileSettings
     Hdf5Handle textTransfer;        ///< reads texts with a small buffer, since HDF5 clears it for each read
     mutable TextHeap knownTexts;    ///< the heap that was read last: neighbours mostly share one
     mutable uint64_t numWrites = 0; ///< grows with each change of the file
+    mutable LastChunk lastChunk;
     /// Stays open until the next one opens: whoever asks for a dataset's shape also reads it, and opening
     /// what is open takes HDF5 a quarter of the time. Never in a file that may change, where it would keep
     /// the space of a removed dataset.

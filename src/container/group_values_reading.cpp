@@ -1,8 +1,6 @@
 #include <algorithm>
 #include <cstring>
-#include <functional>
 #include <limits>
-#include <numeric>
 #include <stdexcept>
 
 #include "base/half_conversion.h"
@@ -181,19 +179,8 @@ bool GroupValues::readDatasetHyperslab(const std::string& name, void* values, hi
                                        std::span<const uint64_t> offsets,
                                        std::span<const uint64_t> counts) const
 {
-    const OpenDataset dataset(group_, name, settings_);
-    const size_t rank = dataset.extents().size();
-    if (rank == 0 || offsets.size() != rank || counts.size() != rank)
-        return false;
-    const std::vector<hsize_t> start(offsets.begin(), offsets.end()), count(counts.begin(), counts.end());
-    if (H5Sselect_hyperslab(dataset.space(), H5S_SELECT_SET, start.data(), nullptr, count.data(), nullptr) <
-            0 ||
-        H5Sselect_valid(dataset.space()) <= 0)
-        return false;
-    const hsize_t total = std::accumulate(count.begin(), count.end(), hsize_t{1}, std::multiplies());
-    const Hdf5Handle memory(H5Screate_simple(1, &total, nullptr));
-    return dataset.areChunksSound() &&
-           H5Dread(dataset.id(), memoryType, memory, dataset.space(), H5P_DEFAULT, values) >= 0;
+    return OpenDataset(group_, name, settings_)
+        .readBlock(memoryType, {offsets.begin(), offsets.end()}, {counts.begin(), counts.end()}, values);
 }
 
 bool GroupValues::readCompoundDataset(const std::string& name, TableColumns& columns,

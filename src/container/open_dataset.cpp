@@ -1,6 +1,8 @@
 #include "container/open_dataset.h"
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
 
 #include "base/logging.h"
 #include "container/attribute_values.h"
@@ -77,8 +79,8 @@ DatasetDataType readDataType(hid_t dataset, const FileSettings& settings)
 OpenDataset::OpenDataset(hid_t group, const std::string& name, const FileSettings* settings)
     : settings_(settings), dataset_(openDataset(group, name, settings))
 {
-    const char* obstacle = dataset_ ? findObstacle() : nullptr;
-    if (!obstacle)
+    const std::string obstacle = dataset_ ? findObstacle() : std::string();
+    if (obstacle.empty())
         return;
     ZEL_LOG(base::zelLogger, Warning, "Dataset \"" << name << "\" is skipped: " << obstacle);
     dataset_.close();
@@ -86,7 +88,7 @@ OpenDataset::OpenDataset(hid_t group, const std::string& name, const FileSetting
     numElements_ = 0;
 }
 
-const char* OpenDataset::findObstacle()
+std::string OpenDataset::findObstacle()
 {
     // Ask this first: a virtual dataset opens its sources as soon as somebody wants to know its extents.
     const H5D_layout_t layout = findLayout(dataset_);
@@ -111,23 +113,56 @@ const char* OpenDataset::findObstacle()
             return kTooMuch;
     if (layout == H5D_CHUNKED && numElements_ != 0) {
         chunks_ = DatasetChunks(dataset_, extents_, elementSize, fileSize());
-        if (!chunks_.isReadable())
-            return "it isn't stored as in Zel files";
+        if (!chunks_.obstacle().empty())
+            return chunks_.obstacle();
         if (chunks_.count() > fileSize())
             return kTooMuch;
     }
     // HDF5 would read on behind the end of a dataset's header.
     if (layout == H5D_COMPACT && numBytes > H5Dget_storage_size(dataset_))
         return kTooMuch;
-    return isPlausible(numBytes) ? nullptr : kTooMuch;
+    return isPlausible(numBytes) ? "" : kTooMuch;
+}
+
+// Texts of variable length and the like lie elsewhere in the file, where only HDF5 finds them.
+bool OpenDataset::readChunks(hid_t memoryType, const std::vector<hsize_t>& start,
+                             const std::vector<hsize_t>& counts, void* values, UnpackedChunk& chunk) const
+{
+    return chunks_.count() != 0 && H5Tget_size(type_) == storedSize(type_) &&
+           H5Tdetect_class(type_, H5T_VLEN) == 0 &&
+           chunks_.read(type_, memoryType, start, counts, values, chunk);
 }
 
 bool OpenDataset::read(hid_t memoryType, void* values) const
 {
-    if (numElements_ == 0 || (chunks_.count() == 1 && H5Tequal(type_, memoryType) > 0 &&
-                              chunks_.readOnlyChunk(static_cast<char*>(values))))
+    UnpackedChunk chunk;
+    return numElements_ == 0 ||
+           readChunks(memoryType, std::vector<hsize_t>(extents_.size()), extents_, values, chunk) ||
+           (chunks_.areSound() && H5Dread(dataset_, memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0);
+}
+
+bool OpenDataset::readBlock(hid_t memoryType, const std::vector<hsize_t>& start,
+                            const std::vector<hsize_t>& counts, void* values) const
+{
+    const size_t rank = extents_.size();
+    if (rank == 0 || start.size() != rank || counts.size() != rank ||
+        H5Sselect_hyperslab(space_, H5S_SELECT_SET, start.data(), nullptr, counts.data(), nullptr) < 0 ||
+        H5Sselect_valid(space_) <= 0)
+        return false;
+    const hsize_t total = std::accumulate(counts.begin(), counts.end(), hsize_t{1}, std::multiplies());
+    if (total == 0)
         return true;
-    return chunks_.areSound() && H5Dread(dataset_, memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0;
+    LastChunk& last = settings_->lastChunk;
+    if (const ObjectInfo::Id id = objectInfo(dataset_, ".").id;
+        last.dataset != id || last.numWrites != settings_->numWrites) {
+        last.dataset = id;
+        last.numWrites = settings_->numWrites;
+        last.chunk = {};
+    }
+    return readChunks(memoryType, start, counts, values, last.chunk) ||
+           (chunks_.areSound() &&
+            H5Dread(dataset_, memoryType, Hdf5Handle(H5Screate_simple(1, &total, nullptr)), space_,
+                    H5P_DEFAULT, values) >= 0);
 }
 
 // A few bytes can declare terabytes. For data that aren't packed HDF5 gives that claim as the stored size,

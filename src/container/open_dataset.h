@@ -38,13 +38,18 @@ public:
 
     /// All values, converted by HDF5 to `memoryType`: numbers, texts of fixed length, or rows of those.
     bool read(hid_t memoryType, void* values) const;
+    /// The same for the block that starts at `start` and spans `counts`, packed.
+    bool readBlock(hid_t memoryType, const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
+                   void* values) const;
     /// Ask before any other read.
     bool areChunksSound() const { return chunks_.areSound(); }
 
 private:
-    /// Why the data can't be had from this file, or null.
-    const char* findObstacle();
+    /// Why the data can't be had from this file; empty when they can.
+    std::string findObstacle();
     bool isPlausible(uint64_t numBytes) const;
+    bool readChunks(hid_t memoryType, const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
+                    void* values, UnpackedChunk& chunk) const;
 
     QuietHdf5 quiet_;
     const FileSettings* settings_;

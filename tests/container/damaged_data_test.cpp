@@ -136,6 +136,34 @@ TEST(DamagedData, ChunksShorterThanTheirArray)
     }
 }
 
+TEST(DamagedData, ChecksumsOfChunks)
+{
+    test::ZelFileBuilder file;
+    const hsize_t count = 10'001; // bytes, so that the last word is half a one
+    std::string bytes(count, '\0');
+    for (size_t i = 0; i < count; ++i)
+        bytes[i] = static_cast<char>(i * i);
+    {
+        const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+        H5Pset_chunk(creation, 1, &count);
+        H5Pset_fletcher32(creation);
+        const Hdf5Handle dataset(H5Dcreate2(file.id(), "data", H5T_NATIVE_UINT8,
+                                            Hdf5Handle(H5Screate_simple(1, &count, nullptr)), H5P_DEFAULT,
+                                            creation, H5P_DEFAULT));
+        ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_UINT8, H5S_ALL, H5S_ALL, H5P_DEFAULT, bytes.data()), 0);
+    }
+    std::string image = file.image();
+    const size_t data = image.find(bytes);
+    ASSERT_NE(data, std::string::npos);
+    std::vector<uint8_t> read(count);
+    EXPECT_TRUE(OpenFile(image).values.readDataset("data", read.data(), count));
+    for (const size_t place : {size_t{0}, size_t{5'000}, size_t{count - 1}, size_t{count}}) {
+        std::string damaged = image;
+        damaged[data + place] ^= 1;
+        EXPECT_FALSE(OpenFile(damaged).values.readDataset("data", read.data(), count)) << place;
+    }
+}
+
 TEST(DamagedData, UnpackedChunksShorterThanTheirArray)
 {
     test::ZelFileBuilder file;

@@ -296,39 +296,45 @@ TEST_F(GroupValuesReading, Blocks)
     EXPECT_FALSE(read("scalar", {}, {}));
 }
 
+void addFilters(hid_t creation, std::string_view letters)
+{
+    for (const char letter : letters)
+        letter == 's'   ? H5Pset_shuffle(creation)
+        : letter == 'd' ? H5Pset_deflate(creation, 1)
+                        : H5Pset_fletcher32(creation);
+}
+
 TEST_F(GroupValuesReading, EveryWayOfStoringLargeArrays)
 {
     std::mt19937 random;
     std::vector<uint32_t> smooth(70 * 300), noise(70 * 300);
     std::iota(smooth.begin(), smooth.end(), 0);
     std::generate(noise.begin(), noise.end(), random);
-    for (const std::vector<hsize_t>& chunk : {std::vector<hsize_t>{70, 300}, {32, 64}})
-        for (const bool shuffles : {false, true})
-            for (const bool deflates : {false, true})
-                for (const auto* numbers : {&smooth, &noise}) { // HDF5 leaves noise as it is
-                    const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
-                    H5Pset_chunk(creation, 2, chunk.data());
-                    if (shuffles)
-                        H5Pset_shuffle(creation);
-                    if (deflates)
-                        H5Pset_deflate(creation, 1);
-                    store("data", H5T_NATIVE_UINT32, {70, 300}, creation, numbers->data());
-                    std::vector<uint32_t> read(numbers->size()), block(2);
-                    std::vector<double> converted(numbers->size());
-                    const std::string name = "chunks of " + std::to_string(chunk[0]) +
-                                             (shuffles ? ", shuffled" : "") + (deflates ? ", deflated" : "") +
-                                             (numbers == &noise ? ", noise" : "");
-                    EXPECT_TRUE(values.readDataset("data", read.data(), read.size())) << name;
-                    EXPECT_EQ(read, *numbers) << name;
-                    EXPECT_TRUE(values.readDataset("data", converted.data(), converted.size())) << name;
-                    EXPECT_TRUE(std::ranges::equal(converted, *numbers)) << name;
-                    EXPECT_TRUE(values.readDatasetHyperslab("data", block.data(), H5T_NATIVE_UINT32,
-                                                            {{31, 64}}, {{2, 1}}))
+    for (const std::vector<hsize_t>& chunk : {std::vector<hsize_t>{70, 300}, {32, 64}, {70, 1}})
+        for (const char* filters : {"", "s", "d", "sd", "c", "sdc", "csd", "dc"})
+            for (const auto* numbers : {&smooth, &noise}) { // HDF5 leaves noise as it is
+                const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+                H5Pset_chunk(creation, 2, chunk.data());
+                addFilters(creation, filters);
+                const std::string name = "chunks of " + std::to_string(chunk[0]) + " x " +
+                                         std::to_string(chunk[1]) + ", " + filters +
+                                         (numbers == &noise ? ", noise" : "");
+                store(name.c_str(), H5T_NATIVE_UINT32, {70, 300}, creation, numbers->data());
+                std::vector<uint32_t> read(numbers->size()), block(2);
+                std::vector<double> converted(numbers->size());
+                EXPECT_TRUE(values.readDataset(name, read.data(), read.size())) << name;
+                EXPECT_EQ(read, *numbers) << name;
+                EXPECT_TRUE(values.readDataset(name, converted.data(), converted.size())) << name;
+                EXPECT_TRUE(std::ranges::equal(converted, *numbers)) << name;
+                for (const uint64_t column : {64, 65, 299}) {
+                    EXPECT_TRUE(values.readDatasetHyperslab(name, block.data(), H5T_NATIVE_UINT32,
+                                                            {{31, column}}, {{2, 1}}))
                         << name;
-                    EXPECT_EQ(block, (std::vector{(*numbers)[31 * 300 + 64], (*numbers)[32 * 300 + 64]}))
+                    EXPECT_EQ(block,
+                              (std::vector{(*numbers)[31 * 300 + column], (*numbers)[32 * 300 + column]}))
                         << name;
-                    H5Ldelete(file.id(), "data", H5P_DEFAULT);
                 }
+            }
 
     const hsize_t whole = 10'000;
     const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
@@ -338,6 +344,49 @@ TEST_F(GroupValuesReading, EveryWayOfStoringLargeArrays)
     std::vector<uint32_t> read(whole, 1);
     EXPECT_TRUE(values.readDataset("never written", read.data(), read.size()));
     EXPECT_EQ(read, std::vector<uint32_t>(whole));
+}
+
+TEST_F(GroupValuesReading, BlocksFollowWhatIsWritten)
+{
+    std::vector<float> line(10'000, 1.0f);
+    ASSERT_TRUE(values.writeDataset("line", line.data(), {{line.size()}}));
+    float value = 0;
+    for (const float written : {2.0f, 3.0f}) {
+        ASSERT_TRUE(values.readDatasetHyperslab("line", &value, H5T_NATIVE_FLOAT, {{5'000}}, {{1}}));
+        line.assign(line.size(), written);
+        ASSERT_TRUE(values.writeDataset("line", line.data(), {{line.size()}}));
+        ASSERT_TRUE(values.readDatasetHyperslab("line", &value, H5T_NATIVE_FLOAT, {{5'000}}, {{1}}));
+        EXPECT_EQ(value, written);
+    }
+}
+
+TEST_F(GroupValuesReading, TextListsWithFilters)
+{
+    // HDF5 lists the shuffling of references to texts, but doesn't do it.
+    const std::vector<const char*> texts(300, "Woven");
+    const hsize_t count = texts.size();
+    const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+    H5Pset_chunk(creation, 1, &count);
+    addFilters(creation, "sd");
+    store("list", fixedText(H5T_VARIABLE), {count}, creation, texts.data());
+    std::vector<std::string> list;
+    EXPECT_TRUE(values.readStringListDataset("list", list));
+    EXPECT_EQ(list, std::vector<std::string>(texts.begin(), texts.end()));
+}
+
+TEST_F(GroupValuesReading, UnknownFiltersAreNamed)
+{
+    const hsize_t count = 10'000;
+    const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+    H5Pset_chunk(creation, 1, &count);
+    H5Pset_nbit(creation);
+    std::vector<int32_t> numbers(count, 7);
+    store("packed", H5T_NATIVE_INT32, {count}, creation, numbers.data());
+    test::CapturedLog log;
+    EXPECT_FALSE(values.readIntDataset("packed", numbers.data(), count));
+    EXPECT_EQ(log.take(),
+              std::vector<std::string>{"warning: Dataset \"packed\" is skipped: it went through the filter "
+                                       "\"nbit\" (5), which isn't supported"});
 }
 
 // Each of these reads without complaint through plain HDF5.

@@ -1,0 +1,82 @@
+#include "container/value_transfer.h"
+
+#include <cstring>
+#include <type_traits>
+
+#include "container/stored_filters.h"
+
+namespace zel::container {
+namespace {
+
+constexpr uint64_t kBlock = 8192;
+
+/// Steps count in values.
+void copyValues(const char* from, uint64_t fromStep, char* to, uint64_t toStep, uint64_t count, uint64_t size)
+{
+    const auto copy = [=](auto size) {
+        for (uint64_t i = 0; i < count; ++i)
+            std::memcpy(to + i * toStep * size, from + i * fromStep * size, size);
+    };
+    if (fromStep == 1 && toStep == 1) {
+        std::memcpy(to, from, count * size);
+        return;
+    }
+    switch (size) { // a copy of constant size is one instruction
+    case 1:
+        return copy(std::integral_constant<uint64_t, 1>());
+    case 2:
+        return copy(std::integral_constant<uint64_t, 2>());
+    case 4:
+        return copy(std::integral_constant<uint64_t, 4>());
+    case 8:
+        return copy(std::integral_constant<uint64_t, 8>());
+    default:
+        return copy(size);
+    }
+}
+
+} // namespace
+
+ValueTransfer::ValueTransfer(hid_t type, hid_t memoryType)
+    : type_(type), memoryType_(memoryType), size_(H5Tget_size(type)), memorySize_(H5Tget_size(memoryType)),
+      isSameType_(H5Tequal(type, memoryType) > 0)
+{
+}
+
+bool ValueTransfer::copy(const ChunkValues& chunk, BoxWalk source, BoxWalk target, uint64_t count,
+                         char* values)
+{
+    const auto takeInto = [&](char* to, uint64_t count) {
+        source.next(count, [&](uint64_t first, uint64_t step, uint64_t length) {
+            if (chunk.isShuffled)
+                unshuffle(chunk.bytes, chunk.count, size_, first, step, length, to);
+            else
+                copyValues(chunk.bytes + first * size_, step, to, 1, length, size_);
+            to += length * size_;
+        });
+    };
+    if (isSameType_ && target.isOneRun()) {
+        target.next(count,
+                    [&](uint64_t first, uint64_t, uint64_t) { takeInto(values + first * size_, count); });
+        return true;
+    }
+    // HDF5 converts in place. Rows of a table need room for what they were.
+    block_.resize(kBlock * std::max(size_, memorySize_));
+    background_.resize(isSameType_ ? 0 : block_.size());
+    for (uint64_t left = count; left > 0;) {
+        const uint64_t length = std::min(left, kBlock);
+        takeInto(block_.data(), length);
+        if (!isSameType_ &&
+            H5Tconvert(type_, memoryType_, length, block_.data(), background_.data(), H5P_DEFAULT) < 0)
+            return false;
+        const char* from = block_.data();
+        target.next(length, [&](uint64_t first, uint64_t step, uint64_t run) {
+            copyValues(from, 1, values + first * memorySize_, step, run, memorySize_);
+            from += run * memorySize_;
+        });
+        left -= length;
+    }
+    return true;
+}
+
+} // namespace zel::container

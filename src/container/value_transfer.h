@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+#include "container/box_walk.h"
+
+namespace zel::container {
+
+/// The values of a chunk as they came out of its filters. Shuffled ones have the first bytes of all values in
+/// front, then the second ones, and so on.
+struct ChunkValues
+{
+    const char* bytes;
+    uint64_t count;
+    bool isShuffled;
+};
+
+/// Brings values from chunks to their place in the caller's memory, and converts them on the way while they
+/// lie in the processor's cache.
+class ValueTransfer
+{
+public:
+    ValueTransfer(hid_t type, hid_t memoryType);
+
+    /// Copies `count` values from where `source` goes to where `target` goes. False when HDF5 knows no way
+    /// from one type to the other.
+    bool copy(const ChunkValues& chunk, BoxWalk source, BoxWalk target, uint64_t count, char* values);
+
+private:
+    hid_t type_, memoryType_;
+    size_t size_, memorySize_;
+    bool isSameType_;
+    std::vector<char> block_, background_;
+};
+
+} // namespace zel::container
