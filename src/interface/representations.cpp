@@ -3,7 +3,6 @@
 #include <zel/decoding/file.h>
 
 #include "container/material_node.h"
-#include "container/node_walk.h"
 #include "decode/cpu/decoder_registry.h"
 #include "decode/texture/decoder_registry.h"
 #include "interface/handles.h"
@@ -24,10 +23,7 @@ ZelRepresentationHandle* findElement(const nodes::OperandEnumerationNode* list, 
 const nodes::OperandEnumerationNode* findLayers(ZelRepresentationHandle* handle)
 {
     const auto* representation = nodeOf(handle);
-    const auto* layering = dynamic_cast<const container::ZelLayeringOperatorNode*>(representation);
-    if (representation && !layering)
-        layering = container::findDescendant<container::ZelLayeringOperatorNode>(*representation);
-    return layering ? nodes::getOperandsEnumeration(*layering) : nullptr;
+    return representation ? nodes::findLayers(*representation) : nullptr;
 }
 
 } // namespace

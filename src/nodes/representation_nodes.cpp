@@ -1,5 +1,7 @@
 #include "nodes/representation_nodes.h"
 
+#include "container/node_walk.h"
+
 namespace zel::nodes {
 namespace {
 
@@ -68,6 +70,14 @@ Kind getNodeKind(const ZelRepresentationNode& representation)
 OperandEnumerationNode* getOperandsEnumeration(const ZelRepresentationNode& representation)
 {
     return representation.find(kOperands);
+}
+
+OperandEnumerationNode* findLayers(const ZelRepresentationNode& representation)
+{
+    const auto* layering = dynamic_cast<const container::ZelLayeringOperatorNode*>(&representation);
+    if (!layering)
+        layering = container::findDescendant<container::ZelLayeringOperatorNode>(representation);
+    return layering ? getOperandsEnumeration(*layering) : nullptr;
 }
 
 OperandEnumerationNode* getOrCreateOperandsEnumeration(ZelRepresentationNode& representation)

@@ -31,6 +31,8 @@ int32_t readNumLobes(const ZelRepresentationNode& representation);
 using OperandEnumerationNode = container::ZelEnumerationNode<ZelRepresentationNode>;
 OperandEnumerationNode* getOperandsEnumeration(const ZelRepresentationNode& representation);
 OperandEnumerationNode* getOrCreateOperandsEnumeration(ZelRepresentationNode& representation);
+/// The operands of the first layering operator at or below the node: coats first, the base layer last.
+OperandEnumerationNode* findLayers(const ZelRepresentationNode& representation);
 /// The first operand of that class.
 template <class Node>
 Node* findOperand(const ZelRepresentationNode& representation)

@@ -3,7 +3,9 @@
 #include "base/immortal.h"
 #include "base/named_creators.h"
 #include "decode/cpu/cpa2_cpu.h"
+#include "decode/cpu/layered_cpu.h"
 #include "decode/cpu/svbrdf_cpu.h"
+#include "decode/cpu/transmissive_layered_cpu.h"
 #include "items/format_version_rules.h"
 #include "nodes/representation_class.h"
 
@@ -24,6 +26,8 @@ CPUDecoderRegistry& decoders()
         {"SVBRDF", create<SvbrdfCPU>},
         {"EnergyPreservingSVBRDF", create<SvbrdfCPU>},
         {"CarPaint2", create<Cpa2CPU>},
+        {"TransmissiveLayered", create<TransmissiveLayeredCPU>},
+        {"Layered", create<LayeredCPU>},
     });
     return *registry;
 }

@@ -72,8 +72,11 @@ SvbrdfCPUBase::getParameterTexture(P parameter, base::TextureOrigin origin,
     return texture;
 }
 
-bool SvbrdfCPUBase::setSvbrdf(std::shared_ptr<const Svbrdf> svbrdf, base::TextureOrigin origin)
+bool SvbrdfCPUBase::loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::TextureOrigin origin)
 {
+    auto svbrdf = std::make_shared<Svbrdf>();
+    load(*svbrdf);
+    svbrdf->dropMipLevels();
     if (!setup(svbrdf->getPixelSize(), svbrdf->getSizeMM(), svbrdf->colorSpec(), origin))
         return false;
     surface_ = std::make_unique<const SampledSvbrdf>(std::move(svbrdf), origin);
@@ -81,13 +84,10 @@ bool SvbrdfCPUBase::setSvbrdf(std::shared_ptr<const Svbrdf> svbrdf, base::Textur
     return true;
 }
 
-bool SvbrdfCPUBase::loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::TextureOrigin origin)
+bool SvbrdfCPU::tryToLoadSvbrdf(const std::function<void(Svbrdf&)>& load, base::TextureOrigin origin)
 {
     try {
-        auto svbrdf = std::make_shared<Svbrdf>();
-        load(*svbrdf);
-        svbrdf->dropMipLevels();
-        return setSvbrdf(std::move(svbrdf), origin);
+        return loadSvbrdf(load, origin);
     } catch (const std::exception& failure) {
         ZEL_LOG(base::decodeLogger, Error, failure.what());
         return false;
@@ -106,7 +106,8 @@ bool SvbrdfCPU::loadFromNode(container::ZelRepresentationNode& representation,
     }
     ZEL_LOG(base::decodeLogger, Info,
             "Creating CPU decoder for Zel representation " << describeForLog(representation));
-    return loadSvbrdf([&](Svbrdf& svbrdf) { svbrdf.loadFromNode(representation, target, listener); }, origin);
+    return tryToLoadSvbrdf([&](Svbrdf& svbrdf) { svbrdf.loadFromNode(representation, target, listener); },
+                           origin);
 }
 
 bool SvbrdfCPU::createFromItem(items::ZelRepresentationItem* item, const color::ColorSpecPointer& target,
@@ -121,7 +122,7 @@ bool SvbrdfCPU::createFromItem(items::ZelRepresentationItem* item, const color::
     ZEL_LOG(base::decodeLogger, Info,
             "Creating CPU decoder for Zel representation: " << item->representationClass.orEmptyWideString()
                                                             << " (" << item->description << ")");
-    return loadSvbrdf([&](Svbrdf& svbrdf) { svbrdf.loadFromItem(*item, target, listener); }, origin);
+    return tryToLoadSvbrdf([&](Svbrdf& svbrdf) { svbrdf.loadFromItem(*item, target, listener); }, origin);
 }
 
 } // namespace zel::decode

@@ -34,12 +34,10 @@ public:
                                               const std::optional<base::ImageExtents>& extents) const;
 
 protected:
-    /// Takes what `load` has filled. False when that throws, with the reason in the log.
+    /// Takes what `load` has filled, and lets its exceptions through. False when the origin is none.
     bool loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::TextureOrigin origin);
 
 private:
-    bool setSvbrdf(std::shared_ptr<const Svbrdf> svbrdf, base::TextureOrigin origin);
-
     std::unique_ptr<const SampledSvbrdf> surface_; ///< null until the decoder is loaded
 };
 
@@ -52,6 +50,10 @@ public:
                       base::TextureOrigin origin, base::ProgressListener* listener) override;
     bool createFromItem(items::ZelRepresentationItem* item, const color::ColorSpecPointer& target,
                         base::TextureOrigin origin, base::ProgressListener* listener) override;
+
+private:
+    /// False when `load` throws, with the reason in the log.
+    bool tryToLoadSvbrdf(const std::function<void(Svbrdf&)>& load, base::TextureOrigin origin);
 };
 
 } // namespace zel::decode

@@ -12,7 +12,8 @@
 
 namespace zel::brdf {
 class CoatingLayer;
-}
+struct LayeredRepresentation;
+} // namespace zel::brdf
 
 namespace zel::decode {
 
@@ -51,6 +52,9 @@ public:
                       base::ProgressListener* listener);
     void loadFromItem(items::ZelRepresentationItem& item, const color::ColorSpecPointer& target,
                       base::ProgressListener* listener);
+    /// A coat over an SVBRDF. A clear coat that the SVBRDF has of its own is left out then.
+    void loadTransmissiveLayered(const brdf::LayeredRepresentation& stack,
+                                 const color::ColorSpecPointer& target, base::ProgressListener* listener);
     void clear() { *this = Svbrdf(); }
     /// Lets go of the smaller mip levels that nobody else holds.
     void dropMipLevels();
@@ -127,7 +131,8 @@ public:
     void setParameterResourceFromItem(RepresentationParameter parameter, const ResourcePointer& resource);
 
 private:
-    void loadModelAndResources(items::ZelRepresentationItem& item, base::ProgressListener* listener);
+    /// False, with a record, for what is no SVBRDF.
+    bool loadModelAndResources(items::ZelRepresentationItem& item, base::ProgressListener* listener);
     void loadResource(RepresentationParameter parameter, const items::ZelResourceItem& item);
 
     brdf::BrdfModelInfo modelInfo_;

@@ -6,7 +6,8 @@
 
 #include "base/logging.h"
 #include "base/progress_counter.h"
-#include "brdf/layers/coating_layer.h"
+#include "base/task_progress.h"
+#include "brdf/layers/layered_representation.h"
 #include "color/spectrum_nodes.h"
 #include "container/material_node.h"
 #include "decode/svbrdf/brdf_model_info_reading.h"
@@ -33,27 +34,35 @@ struct Svbrdf::Reconstruction
     color::ColorSpecPointer result;
 };
 
-static void checkClassAndVersion(RepresentationClass type, const container::Version& version)
+/// Leaves a record of a refusal.
+static bool isSupported(RepresentationClass type, const container::Version& version)
 {
     constexpr container::Version kLowestVersion{0, 3, 0};
     const bool isKnown =
         type == RepresentationClass::Svbrdf || type == RepresentationClass::EnergyPreservingSvbrdf;
-    const bool isSupported =
-        container::isSupportedRepresentationVersion(version) && version >= kLowestVersion;
+    const bool isReadable = container::isSupportedRepresentationVersion(version) && version >= kLowestVersion;
     if (!isKnown)
         ZEL_LOG(base::engineLogger, Error, "Unsupported representation class " << type.orEmptyWideString());
-    if (!isSupported)
+    if (!isReadable)
         ZEL_LOG(base::engineLogger, Error, "Representation version not supported");
-    if (!isKnown || !isSupported)
-        throw std::runtime_error("Unsupported representation class or version");
+    return isKnown && isReadable;
 }
+
+static void require(bool condition, const char* refusal)
+{
+    if (!condition)
+        throw std::runtime_error(refusal);
+}
+
+static constexpr char kUnsupported[] = "Unsupported representation class or version";
 
 void Svbrdf::loadFromNode(const container::ZelRepresentationNode& node, const color::ColorSpecPointer& target,
                           base::ProgressListener* listener)
 {
     // Before any texture is read.
-    checkClassAndVersion(nodes::getRepresentationClass(node, true),
-                         items::getEffectiveRepresentationVersion(node));
+    require(isSupported(nodes::getRepresentationClass(node, true),
+                        items::getEffectiveRepresentationVersion(node)),
+            kUnsupported);
     const items::ZelMaterialItem material(&node);
     loadFromItem(*material.representations().front(), target, listener);
 }
@@ -62,10 +71,34 @@ void Svbrdf::loadFromItem(ZelRepresentationItem& item, const color::ColorSpecPoi
                           base::ProgressListener* listener)
 {
     clear();
-    loadModelAndResources(item, listener);
+    require(loadModelAndResources(item, listener), kUnsupported);
     for (const items::ZelItem* above = &item; above && !reconstruction_; above = above->parent())
         if (const auto* material = dynamic_cast<const items::ZelMaterialItem*>(above))
             reconstruction_ = std::make_shared<Reconstruction>(material->exampleSpectra);
+    setTargetColorSpec(target, true);
+}
+
+void Svbrdf::loadTransmissiveLayered(const brdf::LayeredRepresentation& stack,
+                                     const color::ColorSpecPointer& target, base::ProgressListener* listener)
+{
+    using P = RepresentationParameter;
+    clear();
+    require(stack.baseItem != nullptr, "Base layer is missing!");
+    const base::SubProgress ofBase(listener, 0.0, stack.coat ? 0.5 : 1.0);
+    require(loadModelAndResources(*stack.baseItem, ofBase.listener()), "Unsupported base layer!");
+    if (stack.coat) {
+        if (hasClearcoat())
+            ZEL_LOG(base::engineLogger, Warning,
+                    "The base layer's own clear coat is left out below the coat of the whole representation");
+        parameters[P::ClearCoatNormal] = parameters[P::ClearCoatIor] = nullptr;
+        const base::SubProgress ofCoat(listener, 0.5, 1.0);
+        loadCoatingLayer(*stack.coat, ofCoat.listener());
+    }
+    if (stack.height)
+        parameters[P::DisplacementHeight] = stack.height;
+    if (stack.alpha)
+        parameters[P::TransparencyAlpha] = stack.alpha;
+    reconstruction_ = std::make_shared<Reconstruction>(stack.exampleSpectra);
     setTargetColorSpec(target, true);
 }
 
@@ -98,10 +131,11 @@ bool isTintedTexture(const ZelResourceItem& item)
 
 } // namespace
 
-void Svbrdf::loadModelAndResources(ZelRepresentationItem& item, base::ProgressListener* listener)
+bool Svbrdf::loadModelAndResources(ZelRepresentationItem& item, base::ProgressListener* listener)
 {
     const bool isReadable = item.kind != items::RepresentationKind::Other;
-    checkClassAndVersion(item.representationClass, isReadable ? item.version : container::Version());
+    if (!isSupported(item.representationClass, isReadable ? item.version : container::Version()))
+        return false;
 
     const auto resources = items::collectResourceItemIndices(item);
     base::ProgressCounter progress(listener, resources.size());
@@ -116,8 +150,9 @@ void Svbrdf::loadModelAndResources(ZelRepresentationItem& item, base::ProgressLi
 
     brdf::BrdfModelInfo info;
     if (!readBrdfModelInfo(info, &item))
-        throw std::runtime_error("Unsupported representation class or version");
+        return false;
     setBrdfModelInfo(info);
+    return true;
 }
 
 void Svbrdf::loadResource(RepresentationParameter parameter, const ZelResourceItem& item)
