@@ -9,7 +9,7 @@
 #include <gtest/gtest.h>
 #include <zel/decoding/cpu_decoder.h>
 
-#include "interface/handles.h"
+#include "interface/decoded_textures.h"
 #include "support/captured_log.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
@@ -28,67 +28,6 @@ using Values = std::vector<float>;
 using Messages = std::vector<std::string>;
 
 constexpr float kPi = 3.14159265f;
-
-struct Destroy
-{
-    template <class AnyDecoder>
-    void operator()(AnyDecoder* decoder) const
-    {
-        decoder->destroy();
-    }
-};
-using Decoder = std::unique_ptr<TextureDecoder, Destroy>;
-
-ZelRepresentationHandle* firstRepresentation(OpenedFile& file)
-{
-    return handleOn<ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
-}
-
-/// From a file that is closed and gone by the time that the decoder is used.
-Decoder decode(const ZelFileBuilder& builder, const char* colorSpace = "sRGB,E", int origin = 0,
-               int conversions = 0)
-{
-    OpenedFile file(builder, true);
-    return Decoder(TextureDecoder::create(firstRepresentation(file), colorSpace, origin, conversions));
-}
-
-struct Texture
-{
-    std::array<int, 4> extents;
-    Values values;
-    float widthMM = 0;
-};
-using Textures = std::vector<std::pair<std::string, Texture>>;
-
-Textures readTextures(const TextureDecoder& decoder)
-{
-    Textures textures;
-    for (int i = 0; i < decoder.getNumTextures(); ++i) {
-        char name[64];
-        EXPECT_TRUE(decoder.getTextureName(i, name, sizeof name));
-        Texture texture;
-        auto& [width, height, depth, channels] = texture.extents;
-        int type = -1;
-        EXPECT_EQ(decoder.getTextureNumMipLevels(i), 1) << name;
-        EXPECT_TRUE(decoder.getTextureSize(i, 0, width, height, depth, channels, type)) << name;
-        EXPECT_EQ(type, 4) << name;
-        texture.values.resize(width * height * depth * channels);
-        EXPECT_TRUE(decoder.getTextureData(i, 0, 4, texture.values.data())) << name;
-        float heightMM;
-        decoder.getTextureSizeMM(i, texture.widthMM, heightMM);
-        textures.emplace_back(name, std::move(texture));
-    }
-    return textures;
-}
-
-Texture findTexture(const TextureDecoder& decoder, const std::string& wanted)
-{
-    for (const auto& [name, texture] : readTextures(decoder))
-        if (name == wanted)
-            return texture;
-    throw std::runtime_error("no texture " + wanted);
-}
 
 std::vector<uint32_t> bitsOf(const Values& values)
 {

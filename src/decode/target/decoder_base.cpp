@@ -36,11 +36,11 @@ bool DecoderBase::setup(const container::ZelRepresentationNode& representation,
 }
 
 void logUnsupportedRepresentation(items::RepresentationClass representationClass,
-                                  const container::Version& version)
+                                  const container::Version& version, std::string_view reason)
 {
     ZEL_LOG(base::decodeLogger, Error,
             "Unsupported representation (class " << representationClass.orEmptyWideString() << ", version "
-                                                 << versionToString(version, true) << ")!");
+                                                 << versionToString(version, true) << reason << ")!");
 }
 
 std::wstring describeForLog(const container::ZelRepresentationNode& representation)

@@ -39,9 +39,10 @@ protected:
 /// For decoders whose data have no spectra. Leaves a record of a refusal.
 bool checkTrichromaticTarget(const color::ColorSpec& target);
 
-/// The record of a decoder that doesn't take the representation.
+/// The record of a decoder that doesn't take the representation. It ends in the reason, if there is another
+/// than class and version.
 void logUnsupportedRepresentation(items::RepresentationClass representationClass,
-                                  const container::Version& version);
+                                  const container::Version& version, std::string_view reason = "");
 
 /// The node's name, class and description, for messages.
 std::wstring describeForLog(const container::ZelRepresentationNode& representation);

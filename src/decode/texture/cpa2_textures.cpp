@@ -70,44 +70,30 @@ PropertyMap getProperties(const CarPaintBRDF& paint)
 
 } // namespace
 
-bool Cpa2Textures::createFromItem(std::unique_ptr<items::ZelMaterialItem> material,
-                                  const TextureTarget& target, base::ProgressListener* listener)
+bool Cpa2Textures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
+                                base::ProgressListener* listener)
 {
+    requireSeparateTextures(target);
     const items::ZelRepresentationItem& item = *material->representations().front();
-    if (!item.isVersionSupported() || item.representationClass != getRepresentationClass()) {
-        logUnsupportedRepresentation(item.representationClass, item.version);
-        return false;
-    }
-    if (target.system != TargetSystem::SeparateTextures) {
-        ZEL_LOG(base::decodeLogger, Error, "TargetSystem not supported");
-        return false;
-    }
     if (!setup({1, 1}, item.getSizeMM(), target.colorSpec, target.origin))
         return false;
     targetSystem_ = target.system;
-    ZEL_LOG(
-        base::decodeLogger, Info,
-        "Creating texture decoder for Zel representation: " << getRepresentationClass().orEmptyWideString());
-    try {
-        CarPaintBRDF paint;
-        CarPaintBase::createFromItem(item, paint, target.colorSpec, target.origin,
-                                     base::SubProgress(listener, 0.0, 0.4).listener());
-        material.reset(); // the paint has what it needs of it
-        if (paint.flakes.patches.isEmpty())
-            paint.flakes = makeBlackFlakes(flakeTransform()->getNumInputChannels());
-        describe(paint);
-        ZEL_LOG(base::decodeLogger, Info, "retrieve parameters...");
-        properties_ = getProperties(paint);
-        ZEL_LOG(base::decodeLogger, Info, "compute textures...");
-        addColorTexture(paint);
-        addFlakeTexture(std::move(paint.flakes), base::SubProgress(listener, 0.4, 1.0).listener());
-        if (description_.hasClearCoat)
-            addCoatNormalTexture(paint.coating);
-        return true;
-    } catch (const std::exception& failure) {
-        ZEL_LOG(base::decodeLogger, Error, failure.what());
-        return false;
-    }
+
+    CarPaintBRDF paint;
+    CarPaintBase::createFromItem(item, paint, target.colorSpec, target.origin,
+                                 base::SubProgress(listener, 0.0, 0.4).listener());
+    material.reset(); // the paint has what it needs of it
+    if (paint.flakes.patches.isEmpty())
+        paint.flakes = makeBlackFlakes(flakeTransform()->getNumInputChannels());
+    describe(paint);
+    ZEL_LOG(base::decodeLogger, Info, "retrieve parameters...");
+    properties_ = getProperties(paint);
+    ZEL_LOG(base::decodeLogger, Info, "compute textures...");
+    addColorTexture(paint);
+    addFlakeTexture(std::move(paint.flakes), base::SubProgress(listener, 0.4, 1.0).listener());
+    if (description_.hasClearCoat)
+        addCoatNormalTexture(paint.coating);
+    return true;
 }
 
 void Cpa2Textures::describe(const CarPaintBRDF& paint)

@@ -14,10 +14,10 @@ public:
     color::ColorTransformPointer getTextureDataColorTransform(size_t texture) const override;
 
     bool canCreateFromItem() const override { return true; }
-    bool createFromItem(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
-                        base::ProgressListener* listener) override;
 
 private:
+    bool loadMaterial(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
+                      base::ProgressListener* listener) override;
     void describe(const carpaint2::CarPaintBRDF& paint);
     void addColorTexture(const carpaint2::CarPaintBRDF& paint);
     void addFlakeTexture(carpaint2::CarPaintFlakeData flakes, base::ProgressListener* listener);

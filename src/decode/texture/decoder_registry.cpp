@@ -4,6 +4,9 @@
 #include "base/named_creators.h"
 #include "decode/texture/cpa2_textures.h"
 #include "decode/texture/svbrdf_textures.h"
+#include "decode/texture/svbsdf_textures.h"
+#include "decode/texture/transmissive_layered_textures.h"
+#include "decode/texture/volumetric_textures.h"
 #include "nodes/representation_class.h"
 
 namespace zel::decode {
@@ -23,6 +26,10 @@ TextureDecoderRegistry& decoders()
     static base::Immortal<TextureDecoderRegistry> registry(TextureDecoderRegistry{
         {"SVBRDF", create<SvbrdfTextures, RepresentationClass::Svbrdf>},
         {"EnergyPreservingSVBRDF", create<SvbrdfTextures, RepresentationClass::EnergyPreservingSvbrdf>},
+        {"SVBSDF", create<SvbsdfTextures, RepresentationClass::Svbsdf>},
+        {"TransmissiveLayered",
+         create<TransmissiveLayeredTextures, RepresentationClass::TransmissiveLayered>},
+        {"Volumetric", create<VolumetricTextures, RepresentationClass::Volumetric>},
         {"CarPaint2", create<Cpa2Textures, RepresentationClass::CarPaint2>},
     });
     return *registry;

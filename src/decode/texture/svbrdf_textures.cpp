@@ -8,26 +8,14 @@ namespace zel::decode {
 
 using P = RepresentationParameter;
 
-bool SvbrdfTextures::createFromItem(std::unique_ptr<items::ZelMaterialItem> material,
-                                    const TextureTarget& target, base::ProgressListener* listener)
+bool SvbrdfTextures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> material,
+                                  const TextureTarget& target, base::ProgressListener* listener)
 {
-    items::ZelRepresentationItem& item = *material->representations().front();
-    if (!item.isVersionSupported() || item.representationClass != getRepresentationClass()) {
-        logUnsupportedRepresentation(item.representationClass, item.version);
-        return false;
-    }
-    ZEL_LOG(
-        base::decodeLogger, Info,
-        "Creating texture decoder for Zel representation: " << getRepresentationClass().orEmptyWideString());
-    try {
-        Svbrdf svbrdf;
-        svbrdf.loadFromItem(item, target.colorSpec, base::SubProgress(listener, 0.0, 0.1).listener());
-        material.reset(); // its textures are the decoder's own now
-        return computeTextures(std::move(svbrdf), target, base::SubProgress(listener, 0.1, 1.0).listener());
-    } catch (const std::exception& failure) {
-        ZEL_LOG(base::decodeLogger, Error, failure.what());
-        return false;
-    }
+    Svbrdf svbrdf;
+    svbrdf.loadFromItem(*material->representations().front(), target.colorSpec,
+                        base::SubProgress(listener, 0.0, 0.1).listener());
+    material.reset(); // its textures are the decoder's own now
+    return computeTextures(std::move(svbrdf), target, base::SubProgress(listener, 0.1, 1.0).listener());
 }
 
 bool SvbrdfTextures::computeTextures(Svbrdf svbrdf, const TextureTarget& target,

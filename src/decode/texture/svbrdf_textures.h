@@ -12,10 +12,10 @@ public:
     using TextureDecoder::TextureDecoder;
 
     bool canCreateFromItem() const override { return true; }
-    bool createFromItem(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
-                        base::ProgressListener* listener) override;
 
 private:
+    bool loadMaterial(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
+                      base::ProgressListener* listener) override;
     bool computeTextures(Svbrdf svbrdf, const TextureTarget& target, base::ProgressListener* listener);
     void describe(const Svbrdf& svbrdf);
 };

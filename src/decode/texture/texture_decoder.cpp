@@ -8,6 +8,35 @@
 
 namespace zel::decode {
 
+void requireSeparateTextures(const TextureTarget& target)
+{
+    if (target.system != TargetSystem::SeparateTextures)
+        throw std::runtime_error("TargetSystem not supported");
+}
+
+bool TextureDecoder::createFromItem(std::unique_ptr<items::ZelMaterialItem> material,
+                                    const TextureTarget& target, base::ProgressListener* listener)
+{
+    const items::ZelRepresentationItem& item = *material->representations().front();
+    if (!item.isVersionSupported() || item.representationClass != representationClass_) {
+        logUnsupportedRepresentation(item.representationClass, item.version);
+        return false;
+    }
+    logCreation();
+    try {
+        return loadMaterial(std::move(material), target, listener);
+    } catch (const std::exception& failure) {
+        ZEL_LOG(base::decodeLogger, Error, failure.what());
+        return false;
+    }
+}
+
+void TextureDecoder::logCreation() const
+{
+    ZEL_LOG(base::decodeLogger, Info,
+            "Creating texture decoder for Zel representation: " << representationClass_.orEmptyWideString());
+}
+
 bool TextureDecoder::beginLoading(const container::ZelRepresentationNode& representation,
                                   const TextureTarget& target)
 {

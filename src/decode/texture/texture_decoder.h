@@ -22,6 +22,9 @@ struct TextureTarget
     TargetSystem system = TargetSystem::SeparateTextures;
 };
 
+/// Throws std::runtime_error for shaders whose textures are packed.
+void requireSeparateTextures(const TextureTarget& target);
+
 /// What a shader has to do with the textures. A model that the material lacks is empty.
 struct ShaderDescription
 {
@@ -91,11 +94,8 @@ public:
     /// Whether it loads from an item, which may have been converted before.
     virtual bool canCreateFromItem() const { return false; }
     /// Takes the material with its one representation: textures that nobody else holds are changed in place.
-    virtual bool createFromItem(std::unique_ptr<items::ZelMaterialItem> /*material*/,
-                                const TextureTarget& /*target*/, base::ProgressListener* /*listener*/)
-    {
-        return false;
-    }
+    bool createFromItem(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
+                        base::ProgressListener* listener);
     virtual bool loadFromNode(container::ZelRepresentationNode& /*representation*/,
                               const TextureTarget& /*target*/, base::ProgressListener* /*listener*/)
     {
@@ -103,6 +103,15 @@ public:
     }
 
 protected:
+    /// What createFromItem does with a representation of the decoder's class and a version that the library
+    /// knows. Exceptions count as refusals.
+    virtual bool loadMaterial(std::unique_ptr<items::ZelMaterialItem> /*material*/,
+                              const TextureTarget& /*target*/, base::ProgressListener* /*listener*/)
+    {
+        return false;
+    }
+
+    void logCreation() const;
     /// Loading from a node begins with this: it settles the target, and the sizes that the node states.
     bool beginLoading(const container::ZelRepresentationNode& representation, const TextureTarget& target);
 
