@@ -56,9 +56,10 @@ struct TestBtf
         {}; ///< Y, C1 and C2, for "Dpvf" those of the first view, then the next
     std::string_view variant = "";
     std::string_view origin = "TOP_LEFT";
+    /// From the channels to XYZ colours, which they are by default; empty for a file without.
+    std::vector<float> decorrelatingTransform = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 };
 
-/// Its channels are the XYZ colours themselves, unless the result gets another "DecorrelatingTransform".
 inline GroupBuilder addBtf(MaterialBuilder& material, const TestBtf& btf)
 {
     const auto numbersOf = [](const TestDirections& directions) {
@@ -68,13 +69,13 @@ inline GroupBuilder addBtf(MaterialBuilder& material, const TestBtf& btf)
         return numbers;
     };
     const GroupBuilder representation = material.addRepresentation(btf.typeKey, "FactorizedBTF");
-    representation.set("WidthPixel", btf.width)
-        .set("HeightPixel", btf.height)
-        .set("DecorrelatingTransform", {1.0f, 0.0f, 0.0f, 0.0f, 1.0f, 0.0f, 0.0f, 0.0f, 1.0f})
+    representation
         .table("Views",
                {{"CameraID", numbersOf(btf.views)}, {"Theta", btf.views.thetas}, {"Phi", btf.views.phis}})
         .table("Lights",
                {{"LampID", numbersOf(btf.lights)}, {"Theta", btf.lights.thetas}, {"Phi", btf.lights.phis}});
+    if (!btf.decorrelatingTransform.empty())
+        representation.set("DecorrelatingTransform", btf.decorrelatingTransform);
     if (!btf.variant.empty())
         representation.set("Variant", btf.variant);
 
@@ -88,6 +89,8 @@ inline GroupBuilder addBtf(MaterialBuilder& material, const TestBtf& btf)
         material.group()
             .group("@Resources", "ResourceCollection")
             .group(locations.back(), "PcaCompressedData")
+            .set("WidthPixel", btf.width)
+            .set("HeightPixel", btf.height)
             .set("TextureOrigin", btf.origin)
             .set("MatrixU", u.values, {u.numRows, u.numColumns()})
             .set("MatrixSxV", sxv.values, {sxv.numRows, sxv.numColumns()});

@@ -9,6 +9,7 @@
 #include "decode/target/decoder_base.h"
 #include "nodes/chunk_table.h"
 #include "nodes/legacy_layouts.h"
+#include "nodes/representation_class.h"
 #include "nodes/representation_nodes.h"
 #include "nodes/resource_nodes.h"
 
@@ -65,9 +66,19 @@ std::optional<base::Matrix3> findDecorrelatingTransform(const ZelChunkedDataNode
 
 } // namespace
 
+void logMissingTypeKey(std::string_view typeKey)
+{
+    ZEL_LOG(base::decodeLogger, Error, "Corrupt Zel structure: expected TypeKey " << typeKey << " not found");
+}
+
 bool loadHemisphereLerpLUTs(MatFac& btf, ZelChunkedDataNode& representation, const color::ColorSpec& target,
                             base::TextureOrigin origin, base::ProgressListener* listener)
 {
+    ZEL_LOG(base::decodeLogger, Info,
+            "Loading data for Zel representation "
+                << representation.name() << ": "
+                << nodes::getRepresentationClass(representation, true).orEmptyWideString() << " ("
+                << representation.typeKey() << ")");
     if (!checkTrichromaticTarget(target))
         return false;
     const auto* chunks = nodes::findChunks(representation);
@@ -80,7 +91,8 @@ bool loadHemisphereLerpLUTs(MatFac& btf, ZelChunkedDataNode& representation, con
         return refuse("Representation has no color spec");
     btf.decorrelatingTransform = *transform;
     btf.flipV = nodes::getTextureOrigin(*data) != origin;
-    btf.variant = nodes::readRepresentationVariant(representation);
+    if (nodes::readRepresentationVariant(representation) == base::BtfRepresentationVariant::SqrtY)
+        btf.variant = base::BtfRepresentationVariant::SqrtY;
 
     // Views count to the horizon, and lights fade on the way there.
     btf.viewLUT = {.interpolationToZero = false,

@@ -24,6 +24,18 @@ struct MatFac
     bool flipV = false;                     ///< whether the first row lies at the target's other end
 };
 
+/// The record of a decoder that takes another class of node.
+void logMissingTypeKey(std::string_view typeKey);
+/// The node as one of the class that a decoder takes. Null, with a record, for any other.
+template <class Node>
+Node* findBtfNode(container::ZelRepresentationNode& representation)
+{
+    auto* node = dynamic_cast<Node*>(&representation);
+    if (!node)
+        logMissingTypeKey(Node::staticTypeKey());
+    return node;
+}
+
 /// False, with a record, when the representation's colours can't be had in the target's. Direction tables
 /// that the file lacks are stored in it, if it can be written. Throws when they can't be made or the target
 /// can't be reached. The listener may be null.

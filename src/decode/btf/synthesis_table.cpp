@@ -16,6 +16,20 @@ uint64_t SynthesisTable::numTexels() const
                                                                        : count;
 }
 
+bool SynthesisTable::covers(uint64_t width, uint64_t height) const
+{
+    if (numTexels() == 0 || width * height == 0 || width > tileWidth * synthLUT.width() ||
+        height > tileHeight * synthLUT.height())
+        return false;
+    for (uint64_t y = 0; y < height; y += tileHeight)
+        for (uint64_t x = 0; x < width; x += tileWidth) {
+            const int32_t tile = *synthLUT.pixel(x / tileWidth, y / tileHeight);
+            if (tile < 0 || static_cast<uint64_t>(tile) >= numTilesX * numTilesY)
+                return false;
+        }
+    return true;
+}
+
 std::optional<SynthesisTable> readSynthesisTable(const container::ZelDfmfNode& representation)
 {
     const auto* lookup = nodes::findParameterResource<nodes::ZelResourceLookupOperatorNode>(

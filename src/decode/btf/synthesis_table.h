@@ -20,6 +20,16 @@ struct SynthesisTable
     uint64_t atlasHeight() const { return tileHeight * numTilesY; }
     /// Of the stored texture. For more than can be counted, more than any file holds.
     uint64_t numTexels() const;
+
+    /// Whether a texture of that size has texels, and each of its cells shows a tile that there is.
+    bool covers(uint64_t width, uint64_t height) const;
+    /// The stored texel that stands at a place which the table covers.
+    uint64_t findTexel(uint64_t x, uint64_t y) const
+    {
+        const auto tile = static_cast<uint64_t>(*synthLUT.pixel(x / tileWidth, y / tileHeight));
+        return (tile / numTilesX * tileHeight + y % tileHeight) * atlasWidth() +
+               tile % numTilesX * tileWidth + x % tileWidth;
+    }
 };
 
 /// Nothing when the representation shows its texture as it is stored.

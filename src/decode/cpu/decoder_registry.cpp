@@ -4,6 +4,7 @@
 #include "base/named_creators.h"
 #include "decode/cpu/cpa2_cpu.h"
 #include "decode/cpu/layered_cpu.h"
+#include "decode/cpu/mat_fac_cpu.h"
 #include "decode/cpu/svbrdf_cpu.h"
 #include "decode/cpu/transmissive_layered_cpu.h"
 #include "items/format_version_rules.h"
@@ -28,6 +29,8 @@ CPUDecoderRegistry& decoders()
         {"CarPaint2", create<Cpa2CPU>},
         {"TransmissiveLayered", create<TransmissiveLayeredCPU>},
         {"Layered", create<LayeredCPU>},
+        {container::ZelDfmfNode::staticTypeKey(), create<DfmfCPU>},
+        {container::ZelDpvfNode::staticTypeKey(), create<DpvfCPU>},
     });
     return *registry;
 }

@@ -49,8 +49,8 @@ Loaded load(const TestBtf& btf, uint64_t numTexels = 6)
     test::OpenedFile file(builder);
     test::CapturedLog log;
     MatFac shared;
-    EXPECT_TRUE(loadHemisphereLerpLUTs(shared, file.get<nodes::ZelChunkedDataNode>(kNode),
-                                       *color::defaultXyzColorSpec(), base::TextureOrigin::TopLeft, nullptr));
+    shared.numViews = btf.views.thetas.size();
+    shared.numLights = btf.lights.thetas.size();
     Loaded loaded;
     const auto keep = [&](size_t index, ChannelFactors&& factors) {
         EXPECT_EQ(index, loaded.factors.size());
