@@ -2,6 +2,8 @@
 
 #include "fitting/measured_samples.h"
 #include "fitting/uniform_svbrdf_fit.h"
+#include "measurement/rusinkiewicz_device.h"
+#include "measurement/simulation.h"
 
 namespace zel::fitting {
 namespace {
@@ -60,6 +62,18 @@ bool fitSvbrdfToMeasurement(const measurement::Measurement& measurement, const C
     fitUniformSvbrdf(convertSamplesToFittingColorSpace(measurement), getCoat(paint.coating),
                      getStartValues(paint), target, svbrdf);
     return true;
+}
+
+bool fitSvbrdfToCarPaint(decode::Cpa2CPU& decoder, const color::ColorSpecPointer& target,
+                         decode::Svbrdf& svbrdf, const base::Progress& progress)
+{
+    decoder.flakeScale = 0.0f;
+    const auto device =
+        std::make_shared<measurement::DeviceDescription>(measurement::makeRusinkiewiczDeviceDescription(
+            {.thetaHalf = 200, .thetaDiff = 10, .phiDiff = 1}, 75));
+    const auto measurement =
+        measurement::CPUDecoderMeasurementSimulation{decoder, 100}.simulate(device, progress);
+    return measurement && fitSvbrdfToMeasurement(*measurement, decoder.paint(), target, svbrdf);
 }
 
 } // namespace zel::fitting

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "base/progress.h"
 #include "color/color_spec.h"
 #include "decode/carpaint2/car_paint.h"
+#include "decode/cpu/cpa2_cpu.h"
 #include "decode/svbrdf/svbrdf.h"
 #include "measurement/measurement.h"
 
@@ -13,5 +15,10 @@ namespace zel::fitting {
 bool fitSvbrdfToMeasurement(const measurement::Measurement& measurement,
                             const decode::carpaint2::CarPaintBRDF& paint,
                             const color::ColorSpecPointer& target, decode::Svbrdf& svbrdf);
+
+/// The same for a paint that nobody has measured: an instrument is simulated on the decoder, whose flakes are
+/// switched off for good, and the listener hears of that. False, and nothing changed, when it cancels.
+bool fitSvbrdfToCarPaint(decode::Cpa2CPU& decoder, const color::ColorSpecPointer& target,
+                         decode::Svbrdf& svbrdf, const base::Progress& progress);
 
 } // namespace zel::fitting

@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <iomanip>
-#include <limits>
 #include <numbers>
 
 #include "base/string_stream.h"
@@ -37,12 +36,9 @@ double Aperture::getDiameter() const
 
 std::vector<PointSample> Aperture::samplePoints(size_t count, std::mt19937& engine) const
 {
-    const auto draw = [&] {
-        return std::generate_canonical<double, std::numeric_limits<double>::digits>(engine);
-    };
     std::vector<PointSample> points(count);
     for (PointSample& point : points) {
-        const double first = draw(), second = draw();
+        const double first = base::drawUniform(engine), second = base::drawUniform(engine);
         point = {second, first, 1.0 / static_cast<double>(count)};
         if (shape == Shape::Disc) {
             const double radius = 0.5 * std::sqrt(first), phi = 2 * std::numbers::pi * second;

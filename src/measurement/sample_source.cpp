@@ -1,7 +1,6 @@
 #include "measurement/sample_source.h"
 
 #include <algorithm>
-#include <limits>
 #include <stdexcept>
 
 namespace zel::measurement {
@@ -10,11 +9,6 @@ namespace {
 
 constexpr double kPi = std::numbers::pi;
 
-double drawNumber(std::mt19937& engine)
-{
-    return std::generate_canonical<double, std::numeric_limits<double>::digits>(engine);
-}
-
 Direction drawDirection(const SingleDirection& source, std::mt19937&)
 {
     return source.direction;
@@ -22,14 +16,14 @@ Direction drawDirection(const SingleDirection& source, std::mt19937&)
 
 Direction drawDirection(const IdealAnnularIllumination& source, std::mt19937& engine)
 {
-    return makeDirection(source.inclination, 360 * drawNumber(engine));
+    return makeDirection(source.inclination, 360 * base::drawUniform(engine));
 }
 
 Direction drawFromHemisphere(std::mt19937& engine)
 {
-    const double z = drawNumber(engine);
+    const double z = base::drawUniform(engine);
     const double r = std::sqrt(std::max(0.0, 1 - z * z));
-    const double phi = 2 * kPi * drawNumber(engine);
+    const double phi = 2 * kPi * base::drawUniform(engine);
     return {r * std::cos(phi), r * std::sin(phi), z};
 }
 

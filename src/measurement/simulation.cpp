@@ -9,49 +9,50 @@ namespace zel::measurement {
 
 namespace {
 
-struct WeightedPosition
+/// Leads from places around the middle of the material, in millimetres, to texels.
+class TexelPositions
 {
-    decode::TexelPosition position;
-    double weight;
-};
-
-/// Places within the aperture, whose centre lies in the middle of the material.
-std::vector<WeightedPosition> drawPositions(const CPUDecoderMeasurementSimulation& simulation,
-                                            const Aperture& aperture)
-{
-    const auto& [decoder, count, colorSpec] = simulation;
-    const double width = decoder.getWidthMM(), height = decoder.getHeightMM();
-    if (width == 0 || height == 0)
-        return {{{}, 1}};
-    const bool rowsGoDown = decoder.getTargetTextureOrigin() == base::TextureOrigin::TopLeft;
-    std::vector<WeightedPosition> positions;
-    positions.reserve(count);
-    for (const PointSample& point : aperture.samplePoints(count)) {
-        const auto [x, y] = aperture.pointAt(point.u, point.v);
-        positions.push_back({{.u = static_cast<float>(0.5 + x / width),
-                              .v = static_cast<float>(0.5 + (rowsGoDown ? -y : y) / height)},
-                             point.weight});
+public:
+    explicit TexelPositions(const decode::CPUDecoder& decoder)
+        : perWidth_(1.0 / decoder.getWidthMM()), perHeight_(1.0 / decoder.getHeightMM())
+    {
+        if (decoder.getTargetTextureOrigin() == base::TextureOrigin::TopLeft)
+            perHeight_ = -perHeight_; // rows go down
     }
-    return positions;
-}
+
+    decode::TexelPosition at(const Aperture::Point& point) const
+    {
+        return {.u = static_cast<float>(0.5 + point.x * perWidth_),
+                .v = static_cast<float>(0.5 + point.y * perHeight_)};
+    }
+
+private:
+    double perWidth_, perHeight_;
+};
 
 /// Writes what one pixel shows, in the decoder's channels.
 void integrate(const CPUDecoderMeasurementSimulation& simulation, const Geometry& geometry,
                const Aperture& aperture, std::span<float> color)
 {
-    const std::vector<DirectionSample> lights = sampleDirections(geometry.emitter, simulation.numSamples);
-    const std::vector<WeightedPosition> positions = drawPositions(simulation, aperture);
+    const auto& [decoder, numSamples, colorSpec] = simulation;
+    const bool hasSize = decoder.getWidthMM() != 0 && decoder.getHeightMM() != 0;
+    const TexelPositions positions(decoder);
+    // Either has one element or as many as there are samples.
+    const std::vector<DirectionSample> lights = sampleDirections(geometry.emitter, numSamples);
+    const std::vector<PointSample> points =
+        hasSize ? aperture.samplePoints(numSamples) : std::vector<PointSample>{{0, 0, 1}};
     const brdf::Vector3 view = toVector3(geometry.pickup);
     // White reads 1 under a sphere, but the cosine of the light over pi under a lamp.
     const bool isSphere = std::holds_alternative<IdealDiffuseIllumination>(geometry.emitter);
 
     std::vector<double> sums(color.size());
     double whole = 0;
-    for (size_t i = 0; i < std::max(lights.size(), positions.size()); ++i) {
-        const auto& [light, lightWeight] = lights[i % lights.size()];
-        const auto& [position, positionWeight] = positions[i % positions.size()];
-        simulation.decoder.eval(position, toVector3(light), view, color.data(), nullptr);
-        const double weight = lightWeight * positionWeight;
+    for (size_t i = 0; i < std::max(lights.size(), points.size()); ++i) {
+        const auto& [light, lightWeight] = lights[lights.size() > 1 ? i : 0];
+        const auto& [u, v, pointWeight] = points[points.size() > 1 ? i : 0];
+        decoder.eval(hasSize ? positions.at(aperture.pointAt(u, v)) : decode::TexelPosition{},
+                     toVector3(light), view, color.data(), nullptr);
+        const double weight = lightWeight * pointWeight;
         whole += isSphere ? weight * light.z() / std::numbers::pi : weight;
         for (size_t channel = 0; channel < color.size(); ++channel)
             sums[channel] += weight * color[channel];

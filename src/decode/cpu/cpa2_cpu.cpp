@@ -44,7 +44,7 @@ void Cpa2CPU::eval(const TexelPosition& position, const Vector3& light, const Ve
     }
     base::TexelBuffer stored(paint_.colorTable.channels());
     evalCpa2Brdf(paint_, directions, brdfScale, stored.values().data());
-    if (paint_.flakes.patches.isEmpty())
+    if (paint_.flakes.patches.isEmpty() || flakeScale == 0.0f)
         return convert(*colorTableTransform(), stored.values(), color);
 
     base::TexelBuffer flakes(paint_.flakes.patches.channels());
