@@ -2,6 +2,7 @@
 
 #include "base/immortal.h"
 #include "base/named_creators.h"
+#include "decode/texture/btf_textures.h"
 #include "decode/texture/cpa2_textures.h"
 #include "decode/texture/svbrdf_textures.h"
 #include "decode/texture/svbsdf_textures.h"
@@ -30,6 +31,8 @@ TextureDecoderRegistry& decoders()
         {"TransmissiveLayered",
          create<TransmissiveLayeredTextures, RepresentationClass::TransmissiveLayered>},
         {"Volumetric", create<VolumetricTextures, RepresentationClass::Volumetric>},
+        {container::ZelDfmfNode::staticTypeKey(), create<DfmfTextures, RepresentationClass::FactorizedBtf>},
+        {container::ZelDpvfNode::staticTypeKey(), create<DpvfTextures, RepresentationClass::FactorizedBtf>},
         {"CarPaint2", create<Cpa2Textures, RepresentationClass::CarPaint2>},
     });
     return *registry;

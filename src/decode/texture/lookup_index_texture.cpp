@@ -1,0 +1,59 @@
+#include "decode/texture/lookup_index_texture.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <string>
+
+namespace zel::decode {
+
+using base::half;
+
+namespace {
+
+/// Halves count up to 2048 without a gap. Beyond that, shaders get the nearest number that there is.
+float toScalar(int32_t index)
+{
+    const auto scalar = static_cast<float>(index);
+    const auto back = static_cast<int64_t>(scalar);
+    if (back != index)
+        throw std::runtime_error(
+            "Conversion from direction index to Scalar failed: " + std::to_string(index) + " <> " +
+            std::to_string(back) + " (" + std::to_string(scalar) + ")");
+    return scalar;
+}
+
+/// Shaders blend the one direction that every cell of a table without records has with itself.
+LerpRecord findRecord(const HemisphereLerpLUT& table, uint64_t x, uint64_t y)
+{
+    if (table.records.empty())
+        return {{}, {1 / 3.0f, 1 / 3.0f, 1 / 3.0f}};
+    const auto& [first, count, offset] = table.rows[y];
+    const int64_t cell = static_cast<int64_t>(x) - first;
+    return cell >= 0 && cell < count ? table.records[offset + cell] : LerpRecord{};
+}
+
+} // namespace
+
+TextureLevels<half> makeLookupIndexTexture(const HemisphereLerpLUT& table, const LookupIndexLayout& layout)
+{
+    const auto size = static_cast<uint64_t>(table.resolution);
+    // Without any, each cell shows the one direction that there is then.
+    const auto numDirections = static_cast<float>(std::max<size_t>(1, table.samples.size()));
+    const auto texture = layout.isArray ? std::make_shared<base::Texture<half>>(size, size, 2, 3)
+                                        : std::make_shared<base::Texture<half>>(size, 2 * size, 1, 3);
+    // Either way all indices come first in memory, and then all weights.
+    half* indices = texture->data();
+    half* weights = indices + 3 * size * size;
+    for (uint64_t y = 0; y < size; ++y)
+        for (uint64_t x = 0; x < size; ++x) {
+            const LerpRecord record = findRecord(table, x, y);
+            for (int i = 0; i < 3; ++i) {
+                const float index = toScalar(record.indices[i]);
+                *indices++ = layout.hasPositions ? (index + 0.5f) / numDirections : index;
+                *weights++ = record.weights[i];
+            }
+        }
+    return {texture};
+}
+
+} // namespace zel::decode

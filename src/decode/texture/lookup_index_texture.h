@@ -1,0 +1,21 @@
+#pragma once
+
+#include "decode/directions/hemisphere_lerp_lut.h"
+#include "decode/texture/texture_entry.h"
+
+namespace zel::decode {
+
+/// How a shader reads a table of directions.
+struct LookupIndexLayout
+{
+    bool hasPositions =
+        false;            ///< directions as places from 0 to 1 among all of them, instead of their numbers
+    bool isArray = false; ///< weights in a second slice, instead of below the directions
+};
+
+/// A table of directions for shaders. They look it up like lookupDiskGridCell. Throws std::runtime_error for
+/// more directions than a float can count.
+TextureLevels<base::half> makeLookupIndexTexture(const HemisphereLerpLUT& table,
+                                                 const LookupIndexLayout& layout);
+
+} // namespace zel::decode
