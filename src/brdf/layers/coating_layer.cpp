@@ -186,7 +186,7 @@ void CoatingLayer::configureTextureCache(TextureCacheSettings settings)
     textureCache_.setSettings(settings);
 }
 
-ResourcePointer CoatingLayer::findTexture(P inTransmission, std::optional<P> inSpecular) const
+const ZelResourceItem* CoatingLayer::findResource(P inTransmission, std::optional<P> inSpecular) const
 {
     if (!item_)
         return nullptr;
@@ -195,12 +195,22 @@ ResourcePointer CoatingLayer::findTexture(P inTransmission, std::optional<P> inS
     const ZelResourceItem* found = transmission ? transmission->getKeyedChild(inTransmission) : nullptr;
     if (!found && specular && inSpecular)
         found = specular->getKeyedChild(*inSpecular);
-    return textureCache_.getTexture(found);
+    return found;
+}
+
+const ZelResourceItem* CoatingLayer::findNormalResource() const
+{
+    return findResource(P::TransmissionNormal, P::SpecularNormal);
+}
+
+const ZelResourceItem* CoatingLayer::findIorResource() const
+{
+    return findResource(P::TransmissionIor, P::SpecularIor);
 }
 
 ResourcePointer CoatingLayer::getNormalTexture(MissingCoatTexture missing) const
 {
-    const ResourcePointer found = findTexture(P::TransmissionNormal, P::SpecularNormal);
+    const ResourcePointer found = textureCache_.getTexture(findNormalResource());
     return found || missing == MissingCoatTexture::Null ? found : makeFlatNormalResource();
 }
 
@@ -208,7 +218,7 @@ ResourcePointer CoatingLayer::getCoatLobeTexture() const
 {
     if (spec_.transmissionModel != TransmissionModelType::GGX)
         return nullptr;
-    const ResourcePointer found = findTexture(P::TransmissionLobes, {});
+    const ResourcePointer found = textureCache_.getTexture(findResource(P::TransmissionLobes));
     return found ? found : makeConstantValueResource(0.0f, TextureChannel::Lobe);
 }
 
@@ -225,7 +235,7 @@ ResourcePointer CoatingLayer::getSpecularLobeTexture(MissingCoatTexture missing)
 
 ResourcePointer CoatingLayer::getIorTexture(MissingCoatTexture missing) const
 {
-    const ResourcePointer found = findTexture(P::TransmissionIor, P::SpecularIor);
+    const ResourcePointer found = textureCache_.getTexture(findIorResource());
     return found || missing == MissingCoatTexture::Null
                ? found
                : makeConstantValueResource(1.0f, TextureChannel::SpecularAmount);
@@ -235,7 +245,7 @@ ResourcePointer CoatingLayer::getTransmissionColorTexture(MissingCoatTexture mis
 {
     if (spec_.reflectionModel.empty() || spec_.transmissionVariant == TransmissionModelVariant::DSPBR2020x)
         return nullptr;
-    const ResourcePointer found = findTexture(P::TransmissionColor, {});
+    const ResourcePointer found = textureCache_.getTexture(findResource(P::TransmissionColor));
     const color::ColorSpecPointer& target = textureCache_.settings().colorSpec;
     return found || missing == MissingCoatTexture::Null ? found
                                                         : makeOnesResource(target ? target : colorSpec_);
@@ -246,7 +256,7 @@ ResourcePointer CoatingLayer::getInternalReflectionAmountTexture(MissingCoatText
     if (spec_.reflectionModel.empty() || spec_.transmissionVariant == TransmissionModelVariant::DSPBR2020x ||
         spec_.transmissionModel == TransmissionModelType::GGX)
         return nullptr;
-    const ResourcePointer found = findTexture(P::InternalReflectionAmount, {});
+    const ResourcePointer found = textureCache_.getTexture(findResource(P::InternalReflectionAmount));
     return found || missing == MissingCoatTexture::Null ? found : makeConstantValueResource(0.0f, {});
 }
 

@@ -52,6 +52,10 @@ public:
     /// of the coat itself.
     void configureTextureCache(TextureCacheSettings settings);
 
+    // As they are stored; null for a coat without one.
+    const items::ZelResourceItem* findNormalResource() const;
+    const items::ZelResourceItem* findIorResource() const;
+
     items::ResourcePointer getNormalTexture(MissingCoatTexture missing) const;
     items::ResourcePointer getCoatLobeTexture() const;
     items::ResourcePointer getSpecularLobeTexture(MissingCoatTexture missing) const;
@@ -77,8 +81,9 @@ public:
 private:
     bool loadLayer(const std::shared_ptr<items::ZelRepresentationItem>& layer);
     bool loadFilter(const items::ZelRepresentationItem& filter);
-    items::ResourcePointer findTexture(items::RepresentationParameter inTransmission,
-                                       std::optional<items::RepresentationParameter> inSpecular) const;
+    const items::ZelResourceItem*
+    findResource(items::RepresentationParameter inTransmission,
+                 std::optional<items::RepresentationParameter> inSpecular = {}) const;
 
     std::shared_ptr<items::ZelRepresentationItem> item_;
     CoatingSpec spec_;

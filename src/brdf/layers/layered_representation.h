@@ -26,4 +26,8 @@ struct LayeredRepresentation
 LayeredRepresentation readLayeredRepresentation(items::ZelRepresentationItem& item,
                                                 base::ProgressListener* listener);
 
+/// The other way round, for storing: the coat becomes a filter or a layer, whichever can hold it. Throws
+/// std::runtime_error with the reason when neither can.
+std::unique_ptr<items::ZelRepresentationItem> writeLayeredRepresentation(const LayeredRepresentation& stack);
+
 } // namespace zel::brdf

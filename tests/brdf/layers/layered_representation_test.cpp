@@ -1,5 +1,8 @@
 #include "brdf/layers/layered_representation.h"
 
+#include <algorithm>
+#include <array>
+
 #include <gtest/gtest.h>
 
 #include "items/material_item.h"
@@ -27,10 +30,18 @@ ResourcePointer makeValue(float value)
     return items::makeConstantResource({&value, 1}, {});
 }
 
+ResourcePointer makeNormal()
+{
+    return items::makeConstantResource(std::array{0.6f, 0.0f, 0.8f}, {});
+}
+
 ItemPointer makeSvbrdf()
 {
-    auto svbrdf = makeItem(RepresentationKind::AdditionOperator, makeItem(RepresentationKind::DiffuseModel),
-                           makeItem(RepresentationKind::SpecularModel));
+    auto diffuse = makeItem(RepresentationKind::DiffuseModel);
+    diffuse->parameters = {{"Model", L"Lambert"}};
+    auto specular = makeItem(RepresentationKind::SpecularModel);
+    specular->parameters = {{"Model", L"GGX"}, {"Fresnel", true}, {"FresnelVariant", L"Schlick1994"}};
+    auto svbrdf = makeItem(RepresentationKind::AdditionOperator, std::move(diffuse), std::move(specular));
     svbrdf->representationClass = RepresentationClass::Svbrdf;
     return svbrdf;
 }
@@ -39,10 +50,11 @@ ItemPointer makeRoughCoat()
 {
     auto specular = makeItem(RepresentationKind::SpecularModel);
     specular->parameters = {
-        {"Model", L"GGX"}, {"Variant", L"Ross2005"}, {"FresnelVariant", L"SimpleFresnel"}};
+        {"Model", L"GGX"}, {"Variant", L"Ross2005"}, {"Fresnel", true}, {"FresnelVariant", L"SimpleFresnel"}};
     auto transmission = makeItem(RepresentationKind::TransmissionModel);
     transmission->parameters = {{"TransmissionModel", L"RefractiveDirac"}};
     transmission->setKeyedResource(P::TransmissionIor, makeValue(1.5f));
+    transmission->setKeyedResource(P::TransmissionNormal, makeNormal());
     auto coat = makeItem(RepresentationKind::AdditionOperator, std::move(specular), std::move(transmission));
     coat->representationClass = RepresentationClass::Svbsdf;
     return coat;
@@ -57,7 +69,9 @@ ItemPointer makeClearCoatFilter(ItemPointer base)
 
 ItemPointer makeFilter(RepresentationKind kind, P parameter, float value, ItemPointer input)
 {
+    const RepresentationClass inputClass = std::exchange(input->representationClass, {});
     auto filter = makeItem(kind, std::move(input));
+    filter->representationClass = inputClass;
     filter->setKeyedResource(parameter, makeValue(value));
     return filter;
 }
@@ -121,6 +135,118 @@ TEST(LayeredRepresentation, TellsWhyItCannotBeRead)
               "Multiple transparency filter nodes not supported!");
     EXPECT_EQ(refusalOf(makeItem(kDisplacement, makeItem(kDisplacement, makeSvbrdf()))),
               "Multiple displacement filter nodes not supported!");
+}
+
+/// Models, and the very same resources.
+bool isSame(const ZelRepresentationItem& a, const ZelRepresentationItem& b)
+{
+    return a.kind == b.kind && a.representationClass == b.representationClass &&
+           a.parameters == b.parameters &&
+           std::ranges::equal(a.keyedChildren(), b.keyedChildren(),
+                              [](const auto& left, const auto& right) {
+                                  return left.first == right.first &&
+                                         equals(left.second.get(), right.second.get());
+                              }) &&
+           std::ranges::equal(a.children(), b.children(),
+                              [](const auto& left, const auto& right) { return isSame(*left, *right); });
+}
+
+ItemPointer makeVolume()
+{
+    auto volume = makeItem(RepresentationKind::Volumetric);
+    volume->representationClass = RepresentationClass::Volumetric;
+    volume->parameters = {{"PhaseFunction", L"HenyeyGreenstein"}};
+    volume->setKeyedResource(P::Absorption, makeValue(0.5f));
+    return volume;
+}
+
+ItemPointer makeCoatOfVolume()
+{
+    auto coat = makeRoughCoat();
+    coat->children()[1]->parameters["TransmissionModel"] = std::wstring(L"GGX");
+    return coat;
+}
+
+TEST(LayeredRepresentation, WhatIsWrittenReadsAsTheSameStack)
+{
+    using enum RepresentationKind;
+    const auto makeFiltered = [] {
+        auto filter = makeClearCoatFilter(makeSvbrdf());
+        filter->setKeyedResource(P::ClearCoatIor, makeValue(1.4f));
+        filter->setKeyedResource(P::ClearCoatNormal, makeNormal());
+        return filter;
+    };
+    const struct
+    {
+        const char* name;
+        ItemPointer stored;
+        std::vector<RepresentationKind> written; ///< each is the last child of the one before
+        bool hasProfile = true;
+    } cases[] = {
+        {"coated",
+         makeItem(kLayering, makeRoughCoat(), makeSvbrdf()),
+         {AdditionOperator, LayeringOperator, AdditionOperator, SpecularModel}},
+        {"below both maps",
+         makeFilter(kDisplacement, P::DisplacementHeight, 2.0f,
+                    makeFilter(kTransparency, P::TransparencyAlpha, 0.5f,
+                               makeItem(kLayering, makeRoughCoat(), makeSvbrdf()))),
+         {TransparencyFilter, DisplacementFilter, LayeringOperator, AdditionOperator, SpecularModel}},
+        {"filtered", makeFiltered(), {ClearCoatFilter, AdditionOperator, SpecularModel}},
+        {"with a map in the base layer",
+         makeItem(kLayering, makeRoughCoat(),
+                  makeFilter(kTransparency, P::TransparencyAlpha, 0.5f, makeSvbrdf())),
+         {AdditionOperator, LayeringOperator, TransparencyFilter, AdditionOperator, SpecularModel},
+         false},
+        {"volume",
+         makeItem(kLayering, makeCoatOfVolume(), makeVolume()),
+         {AdditionOperator, LayeringOperator, Volumetric}},
+    };
+    for (const auto& [name, stored, written, hasProfile] : cases) {
+        SCOPED_TRACE(name);
+        const LayeredRepresentation read = readLayeredRepresentation(*stored, nullptr);
+        const ItemPointer item = writeLayeredRepresentation(read);
+        std::vector<RepresentationKind> kinds{item->kind};
+        for (auto* below = item.get(); !below->children().empty();)
+            kinds.push_back((below = below->children().back().get())->kind);
+        EXPECT_EQ(kinds, written);
+
+        EXPECT_EQ(!item->description.empty(), hasProfile);
+
+        const LayeredRepresentation again = readLayeredRepresentation(*item, nullptr);
+        EXPECT_EQ(again.coat->spec(), read.coat->spec());
+        EXPECT_TRUE(equals(again.coat->findIorResource(), read.coat->findIorResource()));
+        EXPECT_TRUE(equals(again.coat->findNormalResource(), read.coat->findNormalResource()));
+        EXPECT_EQ(again.alpha, read.alpha);
+        EXPECT_EQ(again.height, read.height);
+        if (stored->children().back()->kind == Volumetric)
+            EXPECT_EQ(again.baseItem->getKeyedChild(P::VolumeIor)->resource()->meanValue(), 1.5f)
+                << "the coat's, which the volume lacked";
+        else
+            EXPECT_TRUE(isSame(*again.baseItem, *read.baseItem));
+    }
+}
+
+TEST(LayeredRepresentation, TellsWhyItCannotBeWritten)
+{
+    const auto refusalOf = [](ItemPointer coat, ItemPointer base) -> std::string {
+        LayeredRepresentation stack{.coat = std::make_shared<CoatingLayer>(), .baseItem = std::move(base)};
+        if (!stack.coat->load(std::move(coat), color::defaultSrgbColorSpec()))
+            return "no coat";
+        try {
+            writeLayeredRepresentation(stack);
+            return "";
+        } catch (const std::runtime_error& refusal) {
+            return refusal.what();
+        }
+    };
+    EXPECT_EQ(refusalOf(makeRoughCoat(), nullptr), "Base layer is missing!");
+    auto bending = makeClearCoatFilter(makeSvbrdf());
+    bending->parameters["TransmissionModel"] = std::wstring(L"RefractiveDirac");
+    EXPECT_EQ(refusalOf(std::move(bending), makeSvbrdf()), "Coating cannot be stored!");
+    auto differing = makeCoatOfVolume();
+    differing->children()[0]->setKeyedResource(P::SpecularIor, makeValue(1.3f));
+    EXPECT_EQ(refusalOf(std::move(differing), makeVolume()),
+              "Differing IORs in coating layer not supported!");
 }
 
 } // namespace
