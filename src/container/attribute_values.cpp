@@ -15,6 +15,16 @@ Hdf5Handle openAttribute(hid_t object, const std::string& name)
     return H5Sget_simple_extent_npoints(space) == 1 ? std::move(attribute) : Hdf5Handle();
 }
 
+/// The library never writes such texts, but other programs do. HDF5 removes what fills them up.
+bool readFixedText(hid_t attribute, hid_t type, std::string& text)
+{
+    text.assign(H5Tget_size(type) + 1, '\0');
+    if (H5Aread(attribute, textType(text.size(), H5Tget_cset(type) == H5T_CSET_UTF8), text.data()) < 0)
+        return false;
+    text.resize(text.find('\0'));
+    return true;
+}
+
 bool writeNewAttribute(hid_t object, const std::string& name, hid_t type, const void* value)
 {
     const Hdf5Handle space(H5Screate(H5S_SCALAR));
@@ -43,7 +53,9 @@ bool readStringAttribute(hid_t object, const std::string& name, base::EncodedStr
     const QuietHdf5 quiet;
     const Hdf5Handle attribute = openAttribute(object, name);
     const Hdf5Handle type(H5Aget_type(attribute));
-    if (H5Tis_variable_str(type) <= 0 || !readText(attribute, type, settings, text.bytes))
+    if (H5Tget_class(type) != H5T_STRING ||
+        !(H5Tis_variable_str(type) > 0 ? readText(attribute, type, settings, text.bytes)
+                                       : readFixedText(attribute, type, text.bytes)))
         return false;
     text.isUtf8 = isStoredUtf8(type, text.bytes);
     return true;

@@ -157,6 +157,7 @@ private:
         std::string name;
         ObjectInfo group{};
         int64_t creationOrder = 0;
+        bool isSoft = false; ///< a link to where another link leads
     };
     /// What stands at each position of one of the two orders.
     struct Positions

@@ -91,7 +91,7 @@ std::vector<ZelBaseNode::Member> ZelBaseNode::listMembers(bool byCreationOrder) 
     const QuietHdf5 quiet;
     for (Link& link : listLinks(group_))
         if (const auto group = findMember(link))
-            members.push_back({std::move(link.name), *group, link.creationOrder});
+            members.push_back({std::move(link.name), *group, link.creationOrder, link.type == H5L_TYPE_SOFT});
     if (byCreationOrder && members.size() > 1 && recordsCreationOrder(group_))
         std::sort(members.begin(), members.end(),
                   [](const Member& a, const Member& b) { return a.creationOrder < b.creationOrder; });

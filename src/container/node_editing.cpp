@@ -39,6 +39,13 @@ uint64_t toChildNumber(const std::string& name)
     return number;
 }
 
+/// Also true when HDF5 can't tell.
+bool mayHaveTypeKey(hid_t group)
+{
+    const QuietHdf5 quiet;
+    return H5Aexists(group, "zel.type") != 0;
+}
+
 bool isList(const ZelBaseNode& node)
 {
     return node.isEnumeration() || hasNumericChildNames(node);
@@ -79,11 +86,13 @@ bool renameChildren(ZelBaseNode& node, std::vector<Renaming> renamings)
 ZelBaseNode* ZelBaseNode::replaceChild(std::string_view name, std::string_view typeKey)
 {
     if (const ZelBaseNode* other = getChild(name);
-        other && other->typeKey() == ZelRegularNode::staticTypeKey()) {
+        other && other->typeKey() == ZelRegularNode::staticTypeKey() && mayHaveTypeKey(other->group_)) {
         const std::string stored = readTypeKey(other->group_);
-        if (!stored.empty() && stored != other->typeKey()) {
+        if (stored != other->typeKey()) {
             ZEL_LOG(base::zelLogger, Warning,
-                    "\"" << other->getPath() << "\" has the unknown type " << stored << " and is kept");
+                    "\"" << other->getPath() << "\" has "
+                         << (stored.empty() ? "a type that can't be read" : "the unknown type " + stored)
+                         << " and is kept");
             return nullptr;
         }
     }

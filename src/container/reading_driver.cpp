@@ -4,6 +4,8 @@
 #include <exception>
 #include <utility>
 
+#include "container/metadata_check.h"
+
 namespace zel::container {
 namespace {
 
@@ -18,7 +20,13 @@ struct OpenFile : H5FD_t
 {
     explicit OpenFile(std::unique_ptr<FileBytes> bytes) : H5FD_t(), bytes(std::move(bytes)) {}
 
+    bool read(uint64_t address, void* to, size_t size, bool isMetadata)
+    {
+        return bytes->read(address, to, size) && (!isMetadata || check.accepts(to, size, *bytes, base_addr));
+    }
+
     std::unique_ptr<FileBytes> bytes;
+    MetadataCheck check;
     haddr_t end = 0; ///< of what HDF5 believes to be the file
 };
 
@@ -75,8 +83,8 @@ hid_t registerDriver()
         *handle = opened(file).bytes.get();
         return herr_t{0};
     };
-    driver.read = [](H5FD_t* file, H5FD_mem_t, hid_t, haddr_t address, size_t size, void* to) {
-        return opened(file).bytes->read(address, to, size) ? 0 : -1;
+    driver.read = [](H5FD_t* file, H5FD_mem_t type, hid_t, haddr_t address, size_t size, void* to) {
+        return opened(file).read(address, to, size, type != H5FD_MEM_DRAW) ? 0 : -1;
     };
     driver.write = [](H5FD_t*, H5FD_mem_t, hid_t, haddr_t, size_t, const void*) { return -1; };
     driver.lock = [](H5FD_t* file, hbool_t) { return opened(file).bytes->lock() ? 0 : -1; };

@@ -1,12 +1,31 @@
 #include "container/tree_loader.h"
 
 #include <algorithm>
+#include <ranges>
 #include <stdexcept>
 
 #include "base/logging.h"
 #include "container/attribute_values.h"
 
 namespace zel::container {
+namespace {
+
+/// The longest way from each node that a walk has met.
+using Distances = std::map<const ZelBaseNode*, int>;
+
+/// Walks from `node` to all nodes that `next` lists, and from there on. Answers the longest way.
+template <class Next>
+int walkAll(const ZelBaseNode* node, const Next& next, Distances& distances)
+{
+    if (const auto known = distances.find(node); known != distances.end())
+        return known->second;
+    int longest = 0;
+    for (const ZelBaseNode* neighbour : next(*node))
+        longest = std::max(longest, 1 + walkAll(neighbour, next, distances));
+    return distances[node] = longest;
+}
+
+} // namespace
 
 int TreeLoader::load(ZelBaseNode& node, int depth)
 {
@@ -20,7 +39,12 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
     int height = 0;
     bool hasSharedChildren = false;
     auto members = node.listMembers(true);
-    for (const auto& [name, group, creationOrder] : members) {
+    std::erase_if(members, [&](const ZelBaseNode::Member& member) {
+        if (member.isSoft)
+            softLinks_.push_back({&node, member.group.id});
+        return member.isSoft;
+    });
+    for (const auto& [name, group, creationOrder, isSoft] : members) {
         // A group that was listed under its first name may have taken this one. What lies behind it is left
         // to other links.
         if (node.children_.contains(name) && !linkedNodes_.contains(group.id))
@@ -54,6 +78,33 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
     }
     node.positions(false); // listed here for whoever walks the children by position
     return height;
+}
+
+void TreeLoader::followSoftLinks()
+{
+    const auto listHolders = [](const ZelBaseNode& node) { return node.holders_; };
+    const auto listChildren = [](const ZelBaseNode& node) {
+        const auto children = node.children_ | std::views::values;
+        return std::vector<ZelBaseNode*>(children.begin(), children.end());
+    };
+    size_t patience = 1'000'000; // thousands of links to thousands of groups would take minutes
+    for (const auto& [parent, group] : softLinks_) {
+        const auto found = linkedNodes_.find(group);
+        if (found == linkedNodes_.end() || !found->second.node)
+            continue; // nested too deeply
+        ZelBaseNode& child = *found->second.node;
+        Distances above, below;
+        const int length = walkAll(parent, listHolders, above) + 1 + walkAll(&child, listChildren, below);
+        if (above.size() + below.size() > patience) {
+            ZEL_LOG(base::zelLogger, Warning, "The file has too many soft links, some are skipped");
+            return;
+        }
+        patience -= above.size() + below.size();
+        if (above.contains(&child) || length > kMaxTreeDepth || parent->children_.contains(child.name_))
+            continue;
+        parent->hold(child);
+        parent->positions(false).add(child.name_);
+    }
 }
 
 } // namespace zel::container

@@ -12,10 +12,16 @@ class TreeLoader
 {
 public:
     /// Makes everything below `node`. Throws when a group can't be listed.
-    void loadNodeTree(ZelBaseNode& node) { load(node, 0); }
+    void loadNodeTree(ZelBaseNode& node)
+    {
+        load(node, 0);
+        followSoftLinks();
+    }
 
 private:
     int load(ZelBaseNode& node, int depth);
+    /// A group has its place and its name from a hard link, wherever soft ones stand in the file.
+    void followSoftLinks();
 
     struct LinkedNode
     {
@@ -23,6 +29,13 @@ private:
         int height = 0; ///< of the tree below it
     };
     std::map<ObjectInfo::Id, LinkedNode> linkedNodes_;
+
+    struct SoftLink
+    {
+        ZelBaseNode* parent;
+        ObjectInfo::Id group;
+    };
+    std::vector<SoftLink> softLinks_;
 };
 
 } // namespace zel::container

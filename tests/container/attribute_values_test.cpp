@@ -19,21 +19,43 @@ TEST(AttributeValues, OtherShapesAreUnreadable)
     const FileSettings settings(false, "on disk");
     const hsize_t count = 4;
     const Hdf5Handle four(H5Screate_simple(1, &count, nullptr));
-    const Hdf5Handle one(H5Screate(H5S_SCALAR));
     const int32_t numbers[] = {1, 2, 3, 4};
     storeAttribute(file.id(), "numbers", H5T_NATIVE_INT32, four, numbers);
-    const Hdf5Handle fixed(H5Tcopy(H5T_C_S1));
-    H5Tset_size(fixed, 4);
-    storeAttribute(file.id(), "fixed", fixed, one, "abc");
-    H5Tset_size(fixed, H5T_VARIABLE);
+    const Hdf5Handle text(H5Tcopy(H5T_C_S1));
+    H5Tset_size(text, H5T_VARIABLE);
     const char* texts[] = {"a", "b", "c", "d"};
-    storeAttribute(file.id(), "texts", fixed, four, texts);
+    storeAttribute(file.id(), "texts", text, four, texts);
 
-    for (const char* name : {"numbers", "fixed", "texts", "missing", ""}) {
+    for (const char* name : {"numbers", "texts", "missing", ""}) {
         base::EncodedString text{"untouched"};
         EXPECT_FALSE(readStringAttribute(file.id(), name, text, settings)) << name;
         EXPECT_EQ(text.bytes, "untouched") << name;
         EXPECT_EQ(readInt32Attribute(file.id(), name), std::nullopt) << name;
+    }
+}
+
+TEST(AttributeValues, TextsOfFixedLengthEndWhereTheirFillingBegins)
+{
+    const test::ZelFileBuilder file;
+    const FileSettings settings(false, "on disk");
+    const Hdf5Handle one(H5Screate(H5S_SCALAR)), type(H5Tcopy(H5T_C_S1));
+    H5Tset_size(type, 4);
+    const struct
+    {
+        const char* name;
+        H5T_str_t filling;
+        const char *bytes, *text;
+    } cases[] = {
+        {"ends with a zero", H5T_STR_NULLTERM, "ab\0x", "ab"},
+        {"fills its place", H5T_STR_NULLPAD, "abcd", "abcd"},
+        {"filled with spaces", H5T_STR_SPACEPAD, "ab  ", "ab"},
+    };
+    for (const auto& [name, filling, bytes, text] : cases) {
+        H5Tset_strpad(type, filling);
+        storeAttribute(file.id(), name, type, one, bytes);
+        base::EncodedString read;
+        EXPECT_TRUE(readStringAttribute(file.id(), name, read, settings)) << name;
+        EXPECT_EQ(read.bytes, text) << name;
     }
 }
 

@@ -251,6 +251,7 @@ TEST(NodeClasses, CreatingGettersReplaceOnlyWhatTheLibraryKnows)
 {
     ZelFileBuilder builder;
     builder.group("@Materials", "Collection<Light>").group("kept");
+    builder.group("@DeviceSpecs").attribute("zel.type", 7).group("kept");
     builder.group("@ColorSpecs", "Regular").group("lost");
     const test::TemporaryFolder folder;
     const ZelFile file(builder.save(folder / "newer.zel"), false, false);
@@ -259,6 +260,9 @@ TEST(NodeClasses, CreatingGettersReplaceOnlyWhatTheLibraryKnows)
     EXPECT_EQ(file.root()->findOrCreate(kMaterials), nullptr);
     EXPECT_EQ(log.take(), Names{"warning: \"/org.zelmd.Materials\" has the unknown type "
                                 "org.zelmd.Collection<org.zelmd.Light> and is kept"});
+    EXPECT_EQ(file.root()->findOrCreate(kDeviceSpecs), nullptr);
+    EXPECT_EQ(log.take(),
+              Names{"warning: \"/org.zelmd.DeviceSpecs\" has a type that can't be read and is kept"});
     EXPECT_TRUE(file.root()->getChild("org.zelmd.Materials")->hasChild("kept"));
 
     auto* colorSpecs = file.root()->findOrCreate(kColorSpecs);

@@ -1,0 +1,137 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <fstream>
+#include <functional>
+#include <sstream>
+
+#include "container/material_node.h"
+#include "container/zel_file.h"
+#include "support/zel_file_builder.h"
+
+// Files that other programs wrote, and the same ones damaged where HDF5 1.10 would crash or never end.
+
+namespace zel::container {
+namespace {
+
+using Settings = std::function<void(hid_t creation)>;
+using Damage = std::function<void(std::string& bytes)>;
+
+void keepSettings(hid_t) {}
+void keepBytes(std::string&) {}
+
+template <class T>
+std::string bytesOf(T value)
+{
+    return {reinterpret_cast<const char*>(&value), sizeof value};
+}
+
+/// Writes a number into the first block of a kind, behind that many of its bytes.
+template <class T>
+Damage overwrite(std::string_view kind, size_t offset, T number)
+{
+    return [=](std::string& bytes) {
+        const size_t block = bytes.find(kind);
+        ASSERT_NE(block, std::string::npos) << kind;
+        bytes.replace(block + offset, sizeof number, bytesOf(number));
+    };
+}
+
+/// A root group with one material, in HDF5's default format.
+class ForeignFile : public test::GroupBuilder
+{
+public:
+    ForeignFile(const std::string& path, const Settings& set) : GroupBuilder(create(path, set))
+    {
+        attribute("zel.version.major", 1);
+        const Hdf5Handle materials(H5Gcreate2(id(), "org.zelmd.Materials", 0, 0, 0));
+        writeFixedType(materials, "org.zelmd.Collection<org.zelmd.Material>");
+        group("@Materials/Fabric", "Material").list("Words", {"Woven", "Wool"});
+        // Both are met before what they lead to.
+        softLink("Favourite", "/@Materials/Fabric");
+        group("@Materials").softLink("Default", "Fabric");
+    }
+
+private:
+    static hid_t create(const std::string& path, const Settings& set)
+    {
+        const Hdf5Handle creation(H5Pcreate(H5P_FILE_CREATE));
+        set(creation);
+        const Hdf5Handle file(H5Fcreate(path.c_str(), H5F_ACC_EXCL, creation, H5P_DEFAULT));
+        return H5Gopen2(file, "/", H5P_DEFAULT);
+    }
+    static void writeFixedType(hid_t group, std::string_view key)
+    {
+        const Hdf5Handle type(H5Tcopy(H5T_C_S1)), space(H5Screate(H5S_SCALAR));
+        H5Tset_size(type, key.size());
+        H5Tset_strpad(type, H5T_STR_NULLPAD);
+        H5Awrite(Hdf5Handle(H5Acreate2(group, "zel.type", type, space, 0, 0)), type, key.data());
+    }
+};
+
+std::string build(const Settings& set)
+{
+    const test::TemporaryFolder folder;
+    const std::string path = folder / "foreign.zel";
+    {
+        const ForeignFile file(path, set);
+    }
+    std::stringstream bytes;
+    bytes << std::ifstream(path, std::ios::binary).rdbuf();
+    return bytes.str();
+}
+
+TEST(ForeignFile, IsReadWholeOrRefused)
+{
+    constexpr uint64_t kNowhere = ~uint64_t{0};
+    const struct
+    {
+        const char* name;
+        Settings set;
+        Damage damage;
+        bool isReadable;
+    } cases[] = {
+        {"default format", keepSettings, keepBytes, true},
+        {"behind a block of another program", [](hid_t file) { H5Pset_userblock(file, 1024); }, keepBytes,
+         true},
+        {"addresses and sizes of 4 bytes", [](hid_t file) { H5Pset_sizes(file, 4, 4); }, keepBytes, true},
+        {"addresses of 4 bytes behind a block",
+         [](hid_t file) {
+             H5Pset_sizes(file, 4, 8);
+             H5Pset_userblock(file, 512);
+         },
+         keepBytes, true},
+        {"links that lie nowhere", keepSettings, overwrite("TREE", 32, kNowhere), false},
+        {"names that take more than the file", keepSettings, overwrite("HEAP", 8, kNowhere - 7), false},
+        {"free names without end", keepSettings,
+         [](std::string& bytes) {
+             const size_t heap = bytes.find("HEAP");
+             uint64_t free = 0, names = 0;
+             std::memcpy(&free, &bytes[heap + 16], sizeof free);
+             std::memcpy(&names, &bytes[heap + 24], sizeof names);
+             bytes.replace(names + free, sizeof free, bytesOf(free));
+         },
+         false},
+    };
+    for (const auto& [name, set, damage, isReadable] : cases) {
+        std::string image = build(set);
+        damage(image);
+        const ZelFile file(image.data(), image.size(), false);
+        ASSERT_EQ(file.isUsable(), isReadable) << name;
+        if (!isReadable)
+            continue;
+        const auto* materials = file.root()->find(kMaterials);
+        ASSERT_TRUE(materials) << name;
+        ASSERT_EQ(materials->getNumChildren(), 1) << name;
+        const auto* fabric = dynamic_cast<ZelMaterialNode*>(materials->getChildByIndex(0));
+        ASSERT_TRUE(fabric) << name;
+        EXPECT_EQ(fabric->getPath(), "/org.zelmd.Materials/Fabric") << name;
+        EXPECT_EQ(file.root()->getChild("Fabric"), fabric) << name;
+        std::vector<std::string> words;
+        EXPECT_TRUE(fabric->readStringListDataset("Words", words)) << name;
+        EXPECT_EQ(words, (std::vector<std::string>{"Woven", "Wool"})) << name;
+    }
+}
+
+} // namespace
+} // namespace zel::container
