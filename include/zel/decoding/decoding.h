@@ -23,4 +23,5 @@
 #include <zel/decoding/progress.h>
 #include <zel/decoding/representations.h>
 #include <zel/decoding/resources.h>
+#include <zel/decoding/spectralization.h>
 #include <zel/decoding/texture_decoder.h>
