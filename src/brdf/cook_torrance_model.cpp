@@ -3,6 +3,7 @@
 #include <iostream>
 #include <stdexcept>
 
+#include "brdf/cook_torrance_lobe.h"
 #include "brdf/evaluate_reflectance.h"
 #include "brdf/ggx_lobe.h"
 #include "brdf/microfacet_model.h"
@@ -13,13 +14,10 @@ namespace {
 /// Beckmann facets in V-shaped grooves. The one lobe parameter is their slope m.
 float evaluateBeckmannLobe(const DirectionPair& pair, float m)
 {
-    const float m2 = m * m;
-    if (pair.cosView < kGrazingCosine || pair.cosHalf < kGrazingCosine || m2 <= 1e-18f)
+    if (pair.cosView < kGrazingCosine || pair.cosHalf < kGrazingCosine || m * m <= 1e-18f)
         return 0.0f;
-    const float cos2 = pair.cosHalf * pair.cosHalf;
-    const float facets = std::exp(-squaredHalfSine(pair) / (m2 * cos2)) / (m2 * cos2 * cos2);
-    const float visible = std::min(1.0f, 2.0f * pair.cosHalf * std::min(pair.cosLight, pair.cosView) /
-                                             std::max(0.0f, pair.cosViewHalf));
+    const float facets = beckmannDistribution(squaredHalfSine(pair), pair.cosHalf * pair.cosHalf, m);
+    const float visible = grooveMasking(pair.cosHalf, pair.cosLight, pair.cosView, pair.cosViewHalf);
     // Pi in place of the usual 4: stored parameters were fitted against it.
     return visible * facets / (kPi * pair.cosView);
 }

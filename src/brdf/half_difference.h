@@ -1,11 +1,18 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "brdf/vector3.h"
 
 namespace zel::brdf {
+
+/// From 0 to pi whatever the cosine is: NaN counts as 1.
+inline float angleOf(float cosine)
+{
+    return std::acos(std::max(-1.0f, std::min(1.0f, cosine)));
+}
 
 /// A pair of directions as tables of reflectances store them: the direction halfway between the two, and the
 /// second one in the frame around that.

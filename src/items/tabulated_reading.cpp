@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/half_conversion.h"
+#include "nodes/model_datasets.h"
 #include "nodes/representation_size.h"
 
 namespace zel::items {
@@ -71,11 +72,7 @@ bool readFlakesBtf(ZelRepresentationItem& item, const container::ZelFlakesBtfNod
     std::vector<int32_t> table(numIncidence * numFlake, -1);
     const uint64_t numValues = height * width * channels;
     std::vector<base::half> values(table.size() * numValues);
-    // Integers are the bits of halves, also where no tag says so.
-    const bool holdsBits = node.getDatasetScalarType("Data", false) == container::DatasetScalarType::Integer;
-    if (!(holdsBits
-              ? node.readDataset("Data", values.data(), values.size(), container::nativeType<uint16_t>())
-              : node.readHalfDataset("Data", values.data(), values.size())))
+    if (!nodes::readFlakeTexels(node, "Data", values.data(), values.size()))
         return false;
     for (size_t i = 0; i < table.size(); ++i) {
         base::Texture<float> patch(width, height, 1, channels);

@@ -47,9 +47,16 @@ base::PhaseFunctionType readPhaseFunction(const container::ZelRepresentationNode
                                              base::PhaseFunctionType::HenyeyGreenstein);
 }
 
-base::BtfParameterization readTypeAttribute(const container::ZelRepresentationNode& tabulated)
+base::BtfParameterization readTypeAttribute(const container::ZelRepresentationNode& tabulated,
+                                            base::BtfParameterization otherwise)
 {
-    return readWord<base::BtfParameterization>(tabulated, "Type", base::BtfParameterization::ThetaFI);
+    return readWord(tabulated, "Type", otherwise);
+}
+
+base::SpecularModelVariant readBrdfModelName(const container::ZelRepresentationNode& representation,
+                                             base::SpecularModelVariant otherwise)
+{
+    return readWord(representation, "BrdfModel", otherwise);
 }
 
 base::TransmissionModelVariant
@@ -69,6 +76,14 @@ bool readFlag(const container::ZelBaseNode& node, const std::string& dataset, bo
 {
     uint8_t value = 0;
     return node.readDataset(dataset, &value, 1) ? value != 0 : otherwise;
+}
+
+bool readFlakeTexels(const container::ZelBaseNode& node, const std::string& dataset, base::half* texels,
+                     uint64_t count)
+{
+    return node.getDatasetScalarType(dataset, false) == container::DatasetScalarType::Integer
+               ? node.readDataset(dataset, texels, count, container::nativeType<uint16_t>())
+               : node.readHalfDataset(dataset, texels, count);
 }
 
 } // namespace zel::nodes

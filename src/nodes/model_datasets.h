@@ -16,7 +16,12 @@ base::TransmissionModelVariant readTransmissionModelVariant(const container::Zel
 base::SpecularModelVariant readGeometryTerm(const container::ZelGGXTransmissionModelNode& model);
 base::EnergyCompensationVariant readEnergyCompensationVariant(const container::ZelRepresentationNode& model);
 base::PhaseFunctionType readPhaseFunction(const container::ZelRepresentationNode& volume);
-base::BtfParameterization readTypeAttribute(const container::ZelRepresentationNode& tabulated);
+/// The first generation of car paints leaves its own type out.
+base::BtfParameterization
+readTypeAttribute(const container::ZelRepresentationNode& tabulated,
+                  base::BtfParameterization otherwise = base::BtfParameterization::ThetaFI);
+base::SpecularModelVariant readBrdfModelName(const container::ZelRepresentationNode& representation,
+                                             base::SpecularModelVariant otherwise = {});
 
 base::TransmissionModelVariant
 defaultClearCoatTransmissionVariant(const container::ZelClearCoatFilterNode& coat);
@@ -25,5 +30,9 @@ readClearCoatTransmissionVariant(const container::ZelClearCoatFilterNode& coat);
 
 /// A dataset that says yes or no.
 bool readFlag(const container::ZelBaseNode& node, const std::string& dataset, bool otherwise = false);
+
+/// The texels of flakes, which are 16-bit floats. Integers are the bits of these, also where no tag says so.
+bool readFlakeTexels(const container::ZelBaseNode& node, const std::string& dataset, base::half* texels,
+                     uint64_t count);
 
 } // namespace zel::nodes

@@ -166,6 +166,12 @@ std::vector<float> readFloatList(const container::ZelBaseNode& node, const std::
     return node.readFloatDataset(dataset, values.data(), values.size()) ? values : std::vector<float>();
 }
 
+std::vector<int32_t> readIntList(const container::ZelBaseNode& node, const std::string& dataset)
+{
+    std::vector<int32_t> values(node.getDatasetRank(dataset) == 1 ? node.getDatasetNumElements(dataset) : 0);
+    return node.readIntDataset(dataset, values.data(), values.size()) ? values : std::vector<int32_t>();
+}
+
 std::vector<float> getValues(const ZelResourceNode& resource)
 {
     const ZelResourceNode* holder = findValueHolder(resource);

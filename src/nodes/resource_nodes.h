@@ -91,6 +91,7 @@ container::ZelColorSpecNode* findColorSpecOfColors(const ZelResourceNode& resour
 
 /// All values of a dataset of one dimension; empty for any other.
 std::vector<float> readFloatList(const container::ZelBaseNode& node, const std::string& dataset);
+std::vector<int32_t> readIntList(const container::ZelBaseNode& node, const std::string& dataset);
 
 /// Some values hold for everything below the resource that has them: the nearest of `resource` and those
 /// around it with a dataset of that name, or null.

@@ -44,4 +44,34 @@ inline GroupBuilder addFlakes(MaterialBuilder& material, const CarPaintNodes& pa
     return flakes;
 }
 
+/// The nodes of a car paint of the first generation.
+struct FirstCarPaintNodes
+{
+    GroupBuilder whole;
+    GroupBuilder coat, table, diffuse, specular;
+    GroupBuilder flakes; ///< without values, which means that there are none
+};
+
+/// With an orange table of one texel, a diffuse share of pi / 4 and a lobe that reflects 1 / 4 along the
+/// normal: orange times 1 / 2 in all.
+inline FirstCarPaintNodes addFirstCarPaint(MaterialBuilder& material)
+{
+    constexpr float kPi = 3.14159265f;
+    const auto operandsOf = [](const GroupBuilder& operation) {
+        return operation.group("@Operands", "Enumeration<Representation>");
+    };
+    const GroupBuilder whole = material.addRepresentation("Carpaint", "CarPaint");
+    const GroupBuilder flakes = operandsOf(whole).group("0", "CarpaintFlakes");
+    const GroupBuilder coat = operandsOf(whole).group("1", "ClearCoatFilter");
+    const GroupBuilder factors = operandsOf(coat.group("@Input", "MultiplicationOperator"));
+    const GroupBuilder table = factors.group("0", "TabulatedBrdf");
+    table.set("Data", {1.0f, 0.5f, 0.25f}, {1, 1, 1, 3});
+    const GroupBuilder models = operandsOf(factors.group("1", "SummationOperator"));
+    const GroupBuilder diffuse = models.group("0", "LambertDiffuseModel");
+    material.set(diffuse, "Color", {.values = {kPi / 4}, .colorSpec = "sRGB,E"});
+    const GroupBuilder specular = models.group("1", "CookTorranceSpecularModel");
+    material.set(specular, "Lobes", {.values = {kPi / 4, 0.5f, 0.25f}}); // c F0 / (pi m^2)
+    return {whole, coat, table, diffuse, specular, flakes};
+}
+
 } // namespace zel::test

@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "base/image_resampling.h"
+#include "brdf/cook_torrance_lobe.h"
 #include "brdf/fresnel.h"
 #include "brdf/smith_masking.h"
 
@@ -35,17 +36,12 @@ float evalCpa2CookTorrance(const CarPaintBRDF& paint, const InnerDirections& dir
     const auto& [light, view, half, thetaF, thetaI, transmitted] = directions;
     const float cosViewHalf = dotVector3(view, half);
     const float cos2 = half.z * half.z;
-    const float visible =
-        std::clamp(2.0f * half.z / cosViewHalf * std::min(light.z, view.z), 0.0f, 1.0f) / (kPi * view.z);
+    const float visible = brdf::grooveMasking(half.z, light.z, view.z, cosViewHalf) / (kPi * view.z);
     const float weight = brdf::schlickWeight(cosViewHalf);
     float value = paint.diffuse * kInversePi * light.z;
-    for (const auto& [coefficient, slope, f0] : paint.lobes) {
-        const float spread = slope * slope * cos2;
-        if (!(spread > 0.0f))
-            continue; // a mirror, which reflects nothing into any other direction
-        const float facets = std::exp((cos2 - 1.0f) / spread) / (cos2 * spread);
-        value += facets * reflectFresnel(paint, f0, weight) * visible * coefficient;
-    }
+    for (const auto& [coefficient, slope, f0] : paint.lobes)
+        value += brdf::beckmannDistribution(1.0f - cos2, cos2, slope) * reflectFresnel(paint, f0, weight) *
+                 visible * coefficient;
     return value;
 }
 

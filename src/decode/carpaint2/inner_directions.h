@@ -1,12 +1,11 @@
 #pragma once
 
-#include <algorithm>
-#include <cmath>
-
 #include "brdf/clear_coat.h"
+#include "brdf/half_difference.h"
 
 namespace zel::decode::carpaint2 {
 
+using brdf::angleOf;
 using brdf::Vector3;
 
 /// A clear coat at one place of the surface.
@@ -28,12 +27,6 @@ struct InnerDirections
     float thetaI = 0.0f;
     float transmitted = 0.0f; ///< the share of light that crosses the coat both ways
 };
-
-/// From 0 to pi whatever the cosine is: NaN counts as 1.
-inline float angleOf(float cosine)
-{
-    return std::acos(std::max(-1.0f, std::min(1.0f, cosine)));
-}
 
 inline InnerDirections enterCoat(const CoatPoint& coat, const Vector3& light, const Vector3& view)
 {

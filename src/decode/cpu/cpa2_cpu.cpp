@@ -32,12 +32,10 @@ static void add(std::span<const float> values, float* sum)
 void Cpa2CPU::eval(const TexelPosition& position, const Vector3& light, const Vector3& view, float* color,
                    float* alpha) const
 {
-    constexpr float kGrazing = 0.0017453284f; // the cosine of 89.9 degrees
     if (alpha)
         *alpha = 1.0f;
-    const bool isLit = light.z >= kGrazing && view.z >= kGrazing;
     const InnerDirections directions =
-        isLit ? enterCoat(getCoatAt(position), light, view) : InnerDirections{};
+        isGrazing(light) || isGrazing(view) ? InnerDirections{} : enterCoat(getCoatAt(position), light, view);
     if (!(directions.transmitted > 0.0f)) {
         std::fill_n(color, getNumChannels(), 0.0f);
         return;

@@ -14,6 +14,12 @@ namespace zel::decode {
 
 using brdf::Vector3;
 
+/// Whether a direction is so close to the horizon, less than 0.1 degrees, that car paints show nothing.
+inline bool isGrazing(const Vector3& direction)
+{
+    return !(direction.z >= 0.0017453284f);
+}
+
 /// Evaluates a representation of one class. A decoder is made empty and loads one representation, of which it
 /// keeps all that it needs: the file may be closed then. Nothing changes any more after that, and any number
 /// of threads may evaluate at once.

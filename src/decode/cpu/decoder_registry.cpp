@@ -2,6 +2,7 @@
 
 #include "base/immortal.h"
 #include "base/named_creators.h"
+#include "decode/cpu/car_paint_cpu.h"
 #include "decode/cpu/cpa2_cpu.h"
 #include "decode/cpu/layered_cpu.h"
 #include "decode/cpu/mat_fac_cpu.h"
@@ -26,6 +27,7 @@ CPUDecoderRegistry& decoders()
     static base::Immortal<CPUDecoderRegistry> registry(CPUDecoderRegistry{
         {"SVBRDF", create<SvbrdfCPU>},
         {"EnergyPreservingSVBRDF", create<SvbrdfCPU>},
+        {"CarPaint", create<CarPaintCPU>},
         {"CarPaint2", create<Cpa2CPU>},
         {"TransmissiveLayered", create<TransmissiveLayeredCPU>},
         {"Layered", create<LayeredCPU>},

@@ -4,27 +4,12 @@
 #include <stdexcept>
 
 #include "base/logging.h"
+#include "nodes/resource_nodes.h"
 
 namespace zel::decode {
 namespace {
 
 using container::ZelHemisphereLUTNode;
-
-template <class T>
-std::vector<T> readList(const ZelHemisphereLUTNode& node, const char* name)
-{
-    uint64_t count = 0;
-    if (!node.getDatasetExtents(name, {&count, 1}))
-        return {};
-    std::vector<T> values(count);
-    const bool isRead = [&] {
-        if constexpr (std::is_same_v<T, float>)
-            return node.readFloatDataset(name, values.data(), count);
-        else
-            return node.readIntDataset(name, values.data(), count);
-    }();
-    return isRead ? values : std::vector<T>();
-}
 
 /// The part of a stored run that lies on the grid and has records. Some writers count a run that reaches the
 /// last column as if it began in the first.
@@ -69,9 +54,9 @@ void storeTable(const HemisphereLerpLUT& table, nodes::HemisphereLUTCollectionNo
 
 bool readHemisphereLerpLUT(const ZelHemisphereLUTNode& node, HemisphereLerpLUT& table)
 {
-    const auto indices = readList<int32_t>(node, "Indices");
-    const auto weights = readList<float>(node, "Weights");
-    const auto lines = readList<int32_t>(node, "Lines");
+    const auto indices = nodes::readIntList(node, "Indices");
+    const auto weights = nodes::readFloatList(node, "Weights");
+    const auto lines = nodes::readIntList(node, "Lines");
     const size_t numRecords = indices.size() / 3;
     const size_t resolution = lines.size() / 3;
     const auto exists = [count = std::max<size_t>(table.samples.size(), 1)](int32_t index) {
