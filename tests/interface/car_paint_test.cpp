@@ -11,6 +11,7 @@
 #include "decode/carpaint2/brdf_evaluation.h"
 #include "decode/carpaint2/flake_evaluation.h"
 #include "interface/handles.h"
+#include "interface/shader_inputs.h"
 #include "support/car_paint.h"
 #include "support/opened_file.h"
 
@@ -54,10 +55,10 @@ void addPaint(MaterialBuilder& material)
 }
 
 /// A paint as a shader finds it.
-class ShaderPaint
+class ShaderPaint : public ShaderInputs
 {
 public:
-    explicit ShaderPaint(const TextureDecoder& decoder) : decoder_(decoder)
+    explicit ShaderPaint(const TextureDecoder& decoder) : ShaderInputs(decoder)
     {
         paint.model = CarPaintBRDF::Model::GGX;
         paint.diffuse = read<float>("CT_diffuse").at(0);
@@ -78,36 +79,8 @@ public:
         ior = read<float>("IOR").at(0);
     }
 
-    base::Texture<float> readTexture(int index, int level = 0) const
-    {
-        int width, height, depth, channels, type;
-        EXPECT_TRUE(decoder_.getTextureSize(index, level, width, height, depth, channels, type));
-        EXPECT_EQ(type, 0);
-        base::Texture<float> texture(width, height, depth, channels);
-        EXPECT_TRUE(decoder_.getTextureData(index, level, 4, texture.data()));
-        return texture;
-    }
-
     CarPaintBRDF paint;
     float ior;
-
-private:
-    template <class Value>
-    std::vector<Value> read(const std::string& wanted) const
-    {
-        for (int i = 0; i < decoder_.getNumProperties(); ++i) {
-            char name[50];
-            decoder_.getPropertyName(i, name, sizeof name);
-            if (name != wanted)
-                continue;
-            std::vector<Value> values(decoder_.getPropertyNumElems(i));
-            EXPECT_TRUE(decoder_.getProperty(i, values.data(), 0, decoder_.getPropertySize(i)));
-            return values;
-        }
-        return {};
-    }
-
-    const TextureDecoder& decoder_;
 };
 
 TEST(CarPaint, ShadersGetWhatTheCPUDecoderEvaluates)

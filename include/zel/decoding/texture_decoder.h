@@ -115,6 +115,19 @@ public:
     // left corner unless it says otherwise. A decoder with the other origin has them upside down: take -v
     // before all this, and read the texture at minus the v that results.
 
+    // Car paints of the first generation ("CarPaint") go by the directions outside their coat. "BRDFcolors"
+    // has theta H from left to right, the angle between normal and half vector; theta D from top to bottom,
+    // from there to the light; and phi D by slices, the light's azimuth around the half vector, from where
+    // that leans to. The thetas run from 0 to 90 degrees between the centres of the first and the last texel.
+    //
+    // Their flakes cover the surface with btf_synth_size tiles, which repeat btf_spatial_scale times. Here v
+    // counts from the top: with the other origin take -v. For view i and light j, "BTFsynth" has a column of
+    // texels, which number i btf_num_light_dirs + j counts from left to right and then by as many rows as
+    // there are tiles. A texel for each tile, row by row, is the place of its patch in "BTFpatches", in units
+    // of btf_patch_size. Tiles 0, 3, 6 ... show theirs with rows and columns swapped; then all but 1, 5, 9
+    // ... are upside down. "BTFLightIndicesAndWeights" has the three lights around a point of the unit disk,
+    // and below them their weights.
+
     ZEL_API int getNumTextures() const;
     /// A name that doesn't fit its buffer is cut.
     ZEL_API bool getTextureName(int iTextureIndex, char* sBuffer, int iBufferSize) const;

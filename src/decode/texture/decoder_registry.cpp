@@ -3,6 +3,7 @@
 #include "base/immortal.h"
 #include "base/named_creators.h"
 #include "decode/texture/btf_textures.h"
+#include "decode/texture/car_paint_textures.h"
 #include "decode/texture/cpa2_textures.h"
 #include "decode/texture/svbrdf_textures.h"
 #include "decode/texture/svbsdf_textures.h"
@@ -33,6 +34,7 @@ TextureDecoderRegistry& decoders()
         {"Volumetric", create<VolumetricTextures, RepresentationClass::Volumetric>},
         {container::ZelDfmfNode::staticTypeKey(), create<DfmfTextures, RepresentationClass::FactorizedBtf>},
         {container::ZelDpvfNode::staticTypeKey(), create<DpvfTextures, RepresentationClass::FactorizedBtf>},
+        {"CarPaint", create<CarPaintTextures, RepresentationClass::CarPaint>},
         {"CarPaint2", create<Cpa2Textures, RepresentationClass::CarPaint2>},
     });
     return *registry;
