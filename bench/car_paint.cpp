@@ -4,29 +4,26 @@
 
 #include <array>
 #include <cmath>
-#include <random>
-#include <thread>
 #include <vector>
 
 #include <benchmark/benchmark.h>
 
 #include "base/half_conversion.h"
 #include "interface/handles.h"
+#include "sampled_evaluation.h"
 #include "support/car_paint.h"
 #include "support/opened_file.h"
 
-#include <zel/decoding/cpu_decoder.h>
 #include <zel/decoding/texture_decoder.h>
 
 namespace {
 
 using namespace zel;
 using base::half;
-using decoding::v1_9::CPUDecoder;
 using decoding::v1_9::TextureDecoder;
 
 constexpr int kSize = 256, kNumPatches = 120, kNumAngles = 10; // 12 theta I with 10 theta F each
-constexpr int kNumThetas = 30, kTableSize = 32, kNumSamples = 1024;
+constexpr int kNumThetas = 30, kTableSize = 32;
 constexpr float kHalfPi = 1.57079633f, kIor = 1.5f;
 
 struct Lobe
@@ -103,30 +100,6 @@ interface::ZelRepresentationHandle* representation()
     return interface::handleOn<interface::ZelRepresentationHandle>(
         &paintFile().get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
 }
-
-struct Sample
-{
-    float light[3], view[3], position[2];
-};
-
-const std::vector<Sample> kSamples = [] {
-    std::mt19937 random(2);
-    std::uniform_real_distribution<float> uniform(0.0f, 1.0f);
-    std::vector<Sample> samples(kNumSamples);
-    for (Sample& sample : samples) {
-        for (float* direction : {sample.light, sample.view}) {
-            const float z = 0.4f + 0.6f * uniform(random);
-            const float angle = 6.2831853f * uniform(random);
-            direction[0] = std::sqrt(1.0f - z * z) * std::cos(angle);
-            direction[1] = std::sqrt(1.0f - z * z) * std::sin(angle);
-            direction[2] = z;
-        }
-        // A small window, so that both sides find most texels in the cache.
-        sample.position[0] = 0.1f * uniform(random);
-        sample.position[1] = 0.1f * uniform(random);
-    }
-    return samples;
-}();
 
 float dot(const float* a, const float* b)
 {
@@ -218,54 +191,19 @@ const CPUDecoder& decoder()
 
 void byHand(benchmark::State& state)
 {
-    float color[3];
-    size_t i = 0;
-    for (auto _ : state) {
-        evaluateByHand(kSamples[++i % kNumSamples], color);
-        benchmark::DoNotOptimize(color);
-    }
+    evaluateFormula(state, evaluateByHand);
 }
 BENCHMARK(byHand);
 
 void eval(benchmark::State& state)
 {
-    float color[3], expected[3];
-    for (const Sample& sample : kSamples) {
-        decoder().eval(color, nullptr, sample.light, sample.view, sample.position);
-        evaluateByHand(sample, expected);
-        for (int c = 0; c < 3; ++c)
-            if (!(std::abs(color[c] - expected[c]) < 1e-2f * (1 + expected[c])))
-                return state.SkipWithError("the decoder and the formula disagree");
-    }
-    size_t i = 0;
-    for (auto _ : state) {
-        const Sample& sample = kSamples[++i % kNumSamples];
-        decoder().eval(color, nullptr, sample.light, sample.view, sample.position);
-        benchmark::DoNotOptimize(color);
-    }
+    evaluateDecoder(state, decoder(), evaluateByHand);
 }
 BENCHMARK(eval);
 
-/// As long as threads don't hinder each other, an evaluation costs them as much CPU time as it costs one.
 void evalOnThreads(benchmark::State& state)
 {
-    constexpr int kEach = 3000000;
-    const CPUDecoder& used = decoder();
-    for (auto _ : state) {
-        std::vector<std::thread> threads;
-        for (int t = 0; t < state.range(0); ++t)
-            threads.emplace_back([&used] {
-                float color[3];
-                for (int i = 0; i < kEach; ++i) {
-                    const Sample& sample = kSamples[i % kNumSamples];
-                    used.eval(color, nullptr, sample.light, sample.view, sample.position);
-                    benchmark::DoNotOptimize(color);
-                }
-            });
-        for (auto& thread : threads)
-            thread.join();
-    }
-    state.SetItemsProcessed(state.iterations() * state.range(0) * kEach);
+    evaluateOnThreads(state, decoder());
 }
 BENCHMARK(evalOnThreads)->Arg(1)->Arg(8)->MeasureProcessCPUTime()->UseRealTime();
 
