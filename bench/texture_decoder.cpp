@@ -11,6 +11,7 @@
 #include "support/material_builder.h"
 #include "support/opened_file.h"
 #include "support/peak_memory.h"
+#include "support/stored_representations.h"
 
 #include <zel/decoding/texture_decoder.h>
 
@@ -44,12 +45,32 @@ void storeUncompressed(const test::GroupBuilder& resource, const std::vector<flo
     H5Sclose(space);
 }
 
-/// Real files compress their textures. Others show what remains when nothing has to be inflated.
-test::OpenedFile makeFiveMaps(bool compressed)
+/// Real files compress their textures. Others show what remains when nothing has to be inflated. In a stack
+/// the normals are those of a coat.
+enum class Kind { Plain, Compressed, CompressedStack };
+
+struct Models
+{
+    test::GroupBuilder diffuse, specular, withNormals;
+};
+Models addModels(test::MaterialBuilder& material, Kind kind)
+{
+    if (kind != Kind::CompressedStack) {
+        const auto svbrdf = material.addSvbrdf();
+        return {svbrdf.diffuse, svbrdf.specular, svbrdf.diffuse};
+    }
+    const auto layers =
+        test::addOperands(material.addRepresentation("LayeringOperator", "TransmissiveLayered"));
+    const auto coat = test::addSvbsdf(layers, "0", "RefractiveDiracTransmissionModel");
+    const auto base = test::addSvbrdf(layers, "1");
+    return {base.group("@Operands/0"), base.group("@Operands/1"), coat.group("@Operands/1")};
+}
+
+test::OpenedFile makeFiveMaps(Kind kind)
 {
     test::ZelFileBuilder builder;
     test::MaterialBuilder material(builder);
-    const auto svbrdf = material.addSvbrdf();
+    const Models models = addModels(material, kind);
     int numMaps = 0;
     const auto add = [&](const test::GroupBuilder& model, const std::string& parameter,
                          const char* colorSpec) {
@@ -62,22 +83,24 @@ test::OpenedFile makeFiveMaps(bool compressed)
                       .sizeMM = 100,
                       .colorSpec = colorSpec,
                       .origin = "TOP_LEFT"});
-        if (!compressed)
+        if (kind == Kind::Plain)
             storeUncompressed(material.group().group("@Resources").group(location), values);
     };
-    add(svbrdf.diffuse, "Color", "sRGB,E");
-    add(svbrdf.diffuse, "Normal", "");
-    add(svbrdf.specular, "Color", "sRGB,E");
-    add(svbrdf.specular, "Lobes", "");
-    add(svbrdf.specular, "Fresnel", "");
+    add(models.diffuse, "Color", "sRGB,E");
+    add(models.withNormals, "Normal", "");
+    add(models.specular, "Color", "sRGB,E");
+    add(models.specular, "Lobes", "");
+    add(models.specular, "Fresnel", "");
     return test::OpenedFile(builder, true);
 }
 
-test::OpenedFile& fiveMaps(bool compressed)
+test::OpenedFile& fiveMaps(Kind kind)
 {
-    static test::OpenedFile plain = makeFiveMaps(false);
-    static test::OpenedFile deflated = makeFiveMaps(true);
-    return compressed ? deflated : plain;
+    static std::unique_ptr<test::OpenedFile> files[3];
+    auto& file = files[static_cast<int>(kind)];
+    if (!file)
+        file.reset(new test::OpenedFile(makeFiveMaps(kind)));
+    return *file;
 }
 
 template <class Read>
@@ -104,9 +127,9 @@ Memory allocateAsTexturesDo(uint64_t count)
     return {texture, texture->data()};
 }
 
-void readBare(benchmark::State& state, bool compressed, Memory (*allocate)(uint64_t))
+void readBare(benchmark::State& state, Kind kind, Memory (*allocate)(uint64_t))
 {
-    test::OpenedFile& file = fiveMaps(compressed);
+    test::OpenedFile& file = fiveMaps(kind);
     const char* const names[] = {"Color0", "Normal1", "Color2", "Lobes3", "Fresnel4"};
     measure(state, [&] {
         std::vector<Memory> maps;
@@ -120,34 +143,50 @@ void readBare(benchmark::State& state, bool compressed, Memory (*allocate)(uint6
     });
 }
 
-TextureDecoder* createDecoder(bool compressed, const char* colorSpace, int origin)
+TextureDecoder* createDecoder(Kind kind, const char* colorSpace, int origin)
 {
     auto* representation = interface::handleOn<interface::ZelRepresentationHandle>(
-        &fiveMaps(compressed).get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+        &fiveMaps(kind).get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
     return TextureDecoder::create(representation, colorSpace, origin, 0);
 }
 
-void create(benchmark::State& state, bool compressed, const char* colorSpace, int origin)
+void create(benchmark::State& state, Kind kind, const char* colorSpace, int origin)
 {
-    fiveMaps(compressed);
+    fiveMaps(kind);
     measure(state, [&] {
-        TextureDecoder* decoder = createDecoder(compressed, colorSpace, origin);
+        TextureDecoder* decoder = createDecoder(kind, colorSpace, origin);
         if (!decoder || decoder->getNumTextures() != 5)
             state.SkipWithError("the textures can't be read");
         TextureDecoder::destroy(&decoder);
     });
 }
 
-#define FIVE_MAPS(name, compressed)                                                                          \
-    BENCHMARK_CAPTURE(readBare, name, compressed, allocateAsHostsDo)->Unit(benchmark::kMillisecond);         \
-    BENCHMARK_CAPTURE(readBare, name##InLargePages, compressed, allocateAsTexturesDo)                        \
+void createStack(benchmark::State& state, const char* colorSpace, int origin)
+{
+    fiveMaps(Kind::CompressedStack);
+    measure(state, [&] {
+        TextureDecoder* stack = createDecoder(Kind::CompressedStack, colorSpace, origin);
+        TextureDecoder* coat = stack ? stack->createLayerDecoder(0) : nullptr;
+        TextureDecoder* base = stack ? stack->createLayerDecoder(1) : nullptr;
+        if (!coat || !base)
+            state.SkipWithError("the layers can't be read");
+        for (TextureDecoder* decoder : {coat, base, stack})
+            TextureDecoder::destroy(&decoder);
+    });
+}
+
+#define FIVE_MAPS(name, kind)                                                                                \
+    BENCHMARK_CAPTURE(readBare, name, kind, allocateAsHostsDo)->Unit(benchmark::kMillisecond);               \
+    BENCHMARK_CAPTURE(readBare, name##InLargePages, kind, allocateAsTexturesDo)                              \
         ->Unit(benchmark::kMillisecond);                                                                     \
-    BENCHMARK_CAPTURE(create, name##AsStored, compressed, "sRGB,E", 0)->Unit(benchmark::kMillisecond);       \
-    BENCHMARK_CAPTURE(create, name##Reversed, compressed, "sRGB,E", 1)->Unit(benchmark::kMillisecond);       \
-    BENCHMARK_CAPTURE(create, name##Converted, compressed, "XYZ,E", 0)->Unit(benchmark::kMillisecond);       \
-    BENCHMARK_CAPTURE(create, name##Both, compressed, "XYZ,E", 1)->Unit(benchmark::kMillisecond)
-FIVE_MAPS(plain, false);
-FIVE_MAPS(compressed, true);
+    BENCHMARK_CAPTURE(create, name##AsStored, kind, "sRGB,E", 0)->Unit(benchmark::kMillisecond);             \
+    BENCHMARK_CAPTURE(create, name##Reversed, kind, "sRGB,E", 1)->Unit(benchmark::kMillisecond);             \
+    BENCHMARK_CAPTURE(create, name##Converted, kind, "XYZ,E", 0)->Unit(benchmark::kMillisecond);             \
+    BENCHMARK_CAPTURE(create, name##Both, kind, "XYZ,E", 1)->Unit(benchmark::kMillisecond)
+FIVE_MAPS(plain, Kind::Plain);
+FIVE_MAPS(compressed, Kind::Compressed);
+BENCHMARK_CAPTURE(createStack, AsStored, "sRGB,E", 0)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(createStack, Both, "XYZ,E", 1)->Unit(benchmark::kMillisecond);
 
 constexpr uint64_t kNumCopied = kSize * kSize * 3;
 
@@ -165,7 +204,7 @@ BENCHMARK(copyBare)->Unit(benchmark::kMillisecond);
 
 void getTextureData(benchmark::State& state, int dataType)
 {
-    TextureDecoder* decoder = createDecoder(false, "sRGB,E", 0);
+    TextureDecoder* decoder = createDecoder(Kind::Plain, "sRGB,E", 0);
     std::vector<float> buffer(kNumCopied);
     for (auto _ : state) {
         if (!decoder->getTextureData(0, 0, dataType, buffer.data()))

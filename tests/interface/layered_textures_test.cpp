@@ -84,6 +84,10 @@ TEST(LayeredTextures, EachLayerHasADecoderOfItsOwn)
 
     ASSERT_TRUE(top);
     EXPECT_EQ(textOf(*top, &TextureDecoder::getRepresentationClass), "SVBSDF");
+    char profile[64];
+    int version = 0;
+    EXPECT_TRUE(top->getRepresentationCompatibilityProfile(profile, sizeof profile, version));
+    EXPECT_STREQ(profile, "ZelSvbsdfGGXDirac");
     EXPECT_EQ(textOf(*top, &TextureDecoder::getTransmissionModelType),
               "org.zelmd.RefractiveDiracTransmissionModel");
     EXPECT_EQ(textOf(*top, &TextureDecoder::getBrdfSpecularModelType), "org.zelmd.GGXSpecularModel");
@@ -110,6 +114,22 @@ TEST(LayeredTextures, EachLayerHasADecoderOfItsOwn)
     const Decoder svbrdf = decode(alone, "sRGB,D65", 1);
     ASSERT_TRUE(base && svbrdf);
     EXPECT_EQ(readTextures(*base), readTextures(*svbrdf));
+}
+
+TEST(LayeredTextures, ABaseLayerKeepsACoatOfItsOwn)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto layers =
+        test::addOperands(material.addRepresentation("LayeringOperator", "TransmissiveLayered"));
+    material.set(operand(test::addSvbsdf(layers, "0", kRefractive), "1"), "IOR", {.values = {1.5f}});
+    const auto lowerCoat = test::addClearCoat(layers, "1", "SVBRDF", true);
+    material.set(lowerCoat, "IOR", {.values = {1.25f}});
+    addBase(material, lowerCoat, "@Input");
+    const Decoder stack = decode(builder);
+    ASSERT_TRUE(stack);
+    EXPECT_EQ(findTexture(*createLayer(stack, 0), "IOR").values, Values{1.5f});
+    EXPECT_EQ(findTexture(*createLayer(stack, 1), "ClearcoatIOR").values, Values{1.25f});
 }
 
 TEST(LayeredTextures, AVolumeIsThreeTexelsAndItsRefractiveIndex)
