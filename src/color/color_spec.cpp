@@ -31,7 +31,7 @@ std::string findObstacle(const SpectralProjectionSpec& projection)
 
 bool SpectralColorSpec::isValid() const
 {
-    return !wavelengths_.empty() &&
+    return !wavelengths_.empty() && wavelengths_.size() <= kMaxWavelengths &&
            std::ranges::all_of(wavelengths_, [](float wavelength) { return std::isfinite(wavelength); });
 }
 

@@ -76,6 +76,9 @@ private:
 class SpectralColorSpec final : public ColorSpec
 {
 public:
+    /// More than twice as many as any spectrometer has. Transforms grow with their square.
+    static constexpr size_t kMaxWavelengths = 4096;
+
     SpectralColorSpec(std::span<const float> wavelengths, std::string name)
         : ColorSpec(std::move(name)), wavelengths_(wavelengths.begin(), wavelengths.end())
     {

@@ -231,9 +231,15 @@ FloatMatrix computeTransformMatrix(const ColorTransform& transform)
     // All transforms are linear, so what they do to unit vectors tells the rest.
     const uint64_t numInputs = transform.getNumInputChannels();
     const uint64_t numOutputs = transform.getNumOutputChannels();
-    const FloatMatrix unit = FloatMatrix::Identity(numInputs, numInputs);
+    // A few at a time, since all of them are as many values as a large texture has.
+    constexpr uint64_t kBlock = 64;
     FloatMatrix matrix(numInputs, numOutputs);
-    transform.apply({unit.data(), unit.data() + unit.size(), numInputs}, {matrix.data(), numOutputs});
+    for (uint64_t first = 0; first < numInputs; first += kBlock) {
+        FloatMatrix unit = FloatMatrix::Zero(std::min(kBlock, numInputs - first), numInputs);
+        unit.diagonal(first).setOnes();
+        transform.apply({unit.data(), unit.data() + unit.size(), numInputs},
+                        {matrix.row(first).data(), numOutputs});
+    }
     return matrix;
 }
 

@@ -56,6 +56,8 @@ public:
     /// Whether the file may be changed. When it may not, that is logged: whoever asks is about to write.
     bool mayWrite() const;
 
+    /// More than all datasets of an honest file have together, so that links can't ask for any amount.
+    uint64_t getMostValuesInFile() const;
     bool hasDataset(const std::string& name) const;
     /// In the bytes' order.
     std::vector<std::string> listDatasetNames() const;

@@ -48,6 +48,11 @@ std::string memberName(hid_t compoundType, int index)
 
 } // namespace
 
+uint64_t GroupValues::getMostValuesInFile() const
+{
+    return mostValuesInFile(group_);
+}
+
 bool GroupValues::hasDataset(const std::string& name) const
 {
     return isDataset({name});

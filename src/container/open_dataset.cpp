@@ -50,7 +50,20 @@ H5D_layout_t findLayout(hid_t dataset)
     return status == H5D_SPACE_STATUS_ALLOCATED ? H5D_COMPACT : H5D_CONTIGUOUS; // without data yet
 }
 
+uint64_t fileSizeOf(hid_t object)
+{
+    hsize_t size = 0;
+    H5Fget_filesize(Hdf5Handle(H5Iget_file_id(object)), &size);
+    return size;
+}
+
 } // namespace
+
+uint64_t mostValuesInFile(hid_t object)
+{
+    constexpr uint64_t kNeverWritten = uint64_t{64} << 20; // such values take no room
+    return kNeverWritten + kBestCompression * fileSizeOf(object);
+}
 
 Hdf5Handle openDataset(hid_t group, const std::string& name, const FileSettings* settings)
 {
@@ -176,9 +189,7 @@ bool OpenDataset::isPlausible(uint64_t numBytes) const
 
 uint64_t OpenDataset::fileSize() const
 {
-    hsize_t size = 0;
-    H5Fget_filesize(Hdf5Handle(H5Iget_file_id(dataset_)), &size);
-    return size;
+    return fileSizeOf(dataset_);
 }
 
 bool OpenDataset::holdsHalfBits() const

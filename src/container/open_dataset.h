@@ -14,6 +14,9 @@ namespace zel::container {
 Hdf5Handle openDataset(hid_t group, const std::string& name, const FileSettings* settings);
 DatasetDataType readDataType(hid_t dataset, const FileSettings& settings);
 
+/// More than all datasets of an honest file have together. `object` is any of that file.
+uint64_t mostValuesInFile(hid_t object);
+
 /// An open dataset whose data can be asked for without a surprise: they lie in this file, and there can be as
 /// many as its extents say. False for any other, which is logged unless there is no dataset of that name.
 class OpenDataset

@@ -32,8 +32,7 @@ ResourcePointer ResourceLoadCache::load(const container::ZelResourceLookupOperat
     if (const auto found = std::ranges::find(loaded, channel, &Loaded::channel); found != loaded.end())
         return found->resource;
 
-    const auto [resource, isDefault] =
-        readResource(lookup, loaded.empty() ? nullptr : loaded.front().resource.get());
+    const auto [resource, isDefault] = readResource(lookup, planes_);
     // What stands in for missing data is another parameter's default too, though its value may differ.
     if (!isDefault)
         loaded.push_back({channel, resource});
@@ -41,6 +40,18 @@ ResourcePointer ResourceLoadCache::load(const container::ZelResourceLookupOperat
 }
 
 namespace {
+
+/// Of the textures below an item.
+base::ImageExtents largestExtents(const ZelResourceItem& item)
+{
+    base::ImageExtents largest = item.resource() ? item.resource()->getLevelExtent(0) : base::ImageExtents{};
+    for (const auto& operand : item.operands()) {
+        const base::ImageExtents extents = largestExtents(*operand);
+        largest = {std::max(largest.width, extents.width), std::max(largest.height, extents.height),
+                   std::max(largest.depth, extents.depth), std::max(largest.channels, extents.channels)};
+    }
+    return largest;
+}
 
 /// Reads one tree of items. Each node class has its own overload of `readParts`, which answers whether the
 /// item now holds all that the node says.
@@ -93,6 +104,14 @@ private:
 
     // Resources.
 
+    /// Links can make one texture the operand of thousands of operators.
+    void countCombinations(const ZelResourceItem& item)
+    {
+        for (size_t i = 1; i < item.operands().size(); ++i)
+            if (!cache_.mayCombine(largestExtents(item)))
+                throw std::runtime_error("A representation combines too many textures.");
+    }
+
     std::unique_ptr<ZelResourceItem> readResourceItem(const ZelResourceOperatorNode& source)
     {
         countItem();
@@ -107,6 +126,7 @@ private:
             for (size_t i = 0; i < nodes::getNumOperands(source); ++i)
                 if (const auto* operand = nodes::getOperand(source, i))
                     item->appendOperand(readResourceItem(*operand));
+            countCombinations(*item);
         }
         return item;
     }
@@ -149,6 +169,7 @@ private:
         product->operation = nodes::ResourceOperation::Multiply;
         product->appendOperand(std::move(color));
         product->appendOperand(std::move(factor));
+        countCombinations(*product);
         item.setKeyedChild(parameter, std::move(product));
     }
 

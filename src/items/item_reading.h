@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "items/representation_item.h"
+#include "items/stored_planes.h"
 
 namespace zel::items {
 
@@ -13,6 +14,7 @@ class ResourceLoadCache
 public:
     /// The data behind a look-up. Throws what readResource throws.
     ResourcePointer load(const container::ZelResourceLookupOperatorNode& lookup);
+    bool mayCombine(const base::ImageExtents& extents) { return planes_.mayCombine(extents); }
 
 private:
     struct Loaded
@@ -21,6 +23,7 @@ private:
         ResourcePointer resource;
     };
     std::unordered_map<std::string, std::vector<Loaded>> loaded_; ///< by their locations
+    StoredPlanes planes_;
 };
 
 /// Reads a representation with everything below it. What the library can't read becomes an item of the kind

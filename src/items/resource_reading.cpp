@@ -31,8 +31,8 @@ namespace {
 class ResourceReader
 {
 public:
-    ResourceReader(const ZelResourceLookupOperatorNode& lookup, const Resource* sameData)
-        : lookup_(lookup), parameter_(nodes::getResourceParameterId(lookup)), sameData_(sameData),
+    ResourceReader(const ZelResourceLookupOperatorNode& lookup, StoredPlanes& planes)
+        : lookup_(lookup), parameter_(nodes::getResourceParameterId(lookup)), planes_(planes),
           resource_(std::make_shared<Resource>())
     {
         for (const std::string& location : container::readResourceLocations(lookup))
@@ -49,6 +49,9 @@ public:
             resource_->storageKind = Resource::StorageKind::Half;
         if (resource_->channel == TextureChannel::Color)
             resource_->setColorSpec(readColorSpec());
+        if (const auto& spec = resource_->colorSpec();
+            spec && spec->getNumChannels() > color::SpectralColorSpec::kMaxWavelengths)
+            return false;
         if (!std::ranges::all_of(sources_, [this](auto* node) { return addPlane(*node); }))
             return false;
         if (parameter_ != P::None && !checkVariation())
@@ -86,18 +89,12 @@ private:
 
     bool addPlane(const ZelResourceNode& source)
     {
-        if (sameData_) {
-            resource_->planes.push_back(sameData_->planes.at(resource_->planes.size()));
-        } else {
-            auto levels = nodes::readMipLevels(source, true);
-            if (!levels)
-                return isWithoutData(source) && setDefault();
-            Resource::Plane& plane = resource_->planes.emplace_back();
-            plane.levels = std::make_shared<MipChain>(std::move(*levels));
-            plane.axisPositions = nodes::readDimensions(source);
-            for (size_t i = 2; i < plane.axisPositions.size() && plane.axisPositions.size() >= 4; ++i)
-                plane.extraExtents.push_back(nodes::getDataDimExtent(source, plane.axisPositions[i]));
-        }
+        auto plane = planes_.read(source);
+        if (!plane)
+            return isWithoutData(source) && setDefault();
+        resource_->planes.push_back(std::move(*plane));
+        if (!StoredPlanes::mayMerge(resource_->planes, source))
+            return false;
         resource_->isTexture = resource_->isTexture || nodes::isTexture(source);
         const auto enlarge = [](double& size, double found) {
             if (std::isfinite(found))
@@ -205,7 +202,7 @@ private:
 
     const ZelResourceLookupOperatorNode& lookup_;
     const P parameter_;
-    const Resource* const sameData_;
+    StoredPlanes& planes_;
     std::vector<const ZelResourceNode*> sources_;
     ResourcePointer resource_;
     bool isDefault_ = false;
@@ -213,21 +210,23 @@ private:
 
 /// Null when an operand can't be read or combined, or when there are more than `numLeft` operators: links can
 /// make a few operands of a damaged file the operands of each other.
-ResourcePointer readOperator(const ZelResourceOperatorNode* source, int& numLeft)
+ResourcePointer readOperator(const ZelResourceOperatorNode* source, StoredPlanes& planes, int& numLeft)
 {
     if (--numLeft < 0)
         return nullptr;
     if (const auto* lookup = dynamic_cast<const ZelResourceLookupOperatorNode*>(source)) {
-        ResourceReader reader(*lookup, nullptr);
+        ResourceReader reader(*lookup, planes);
         return reader.read() ? reader.result().resource : nullptr;
     }
     if (!dynamic_cast<const container::ZelArithmeticResourceOperatorNode*>(source))
         return nullptr;
     const size_t numOperands = nodes::getNumOperands(*source);
-    ResourcePointer result = numOperands > 0 ? readOperator(nodes::getOperand(*source, 0), numLeft) : nullptr;
+    ResourcePointer result =
+        numOperands > 0 ? readOperator(nodes::getOperand(*source, 0), planes, numLeft) : nullptr;
     for (size_t i = 1; i < numOperands && result; ++i) {
-        const ResourcePointer operand = readOperator(nodes::getOperand(*source, i), numLeft);
-        if (!operand || !result->combine(*operand, nodes::getOperation(*source)))
+        const ResourcePointer operand = readOperator(nodes::getOperand(*source, i), planes, numLeft);
+        if (!operand || !planes.mayCombine(result->getLevelExtent(0)) ||
+            !result->combine(*operand, nodes::getOperation(*source)))
             return nullptr;
     }
     return result;
@@ -235,9 +234,9 @@ ResourcePointer readOperator(const ZelResourceOperatorNode* source, int& numLeft
 
 } // namespace
 
-ReadResource readResource(const ZelResourceLookupOperatorNode& lookup, const Resource* sameData)
+ReadResource readResource(const ZelResourceLookupOperatorNode& lookup, StoredPlanes& planes)
 {
-    ResourceReader reader(lookup, sameData);
+    ResourceReader reader(lookup, planes);
     if (!reader.read())
         throw std::runtime_error("Initialization of resource \"" +
                                  nodes::makeResourceNodeName(nodes::getResourceParameterId(lookup)) +
@@ -247,8 +246,9 @@ ReadResource readResource(const ZelResourceLookupOperatorNode& lookup, const Res
 
 ResourcePointer makeResourceFromOperatorNode(const ZelResourceOperatorNode& source)
 {
+    StoredPlanes planes;
     int numLeft = 1000; // files have some dozens
-    if (ResourcePointer resource = readOperator(&source, numLeft))
+    if (ResourcePointer resource = readOperator(&source, planes, numLeft))
         return resource;
     throw std::runtime_error("Invalid resource from resource operator node");
 }

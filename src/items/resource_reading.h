@@ -1,7 +1,7 @@
 #pragma once
 
 #include "container/node_classes.h"
-#include "items/resource.h"
+#include "items/stored_planes.h"
 
 namespace zel::items {
 
@@ -11,10 +11,8 @@ struct ReadResource
     bool isDefault; ///< no data are stored, and the parameter's default stands in for them
 };
 
-/// The data behind a look-up. Throws std::runtime_error when they can't be read. `sameData` was read from the
-/// same locations for another parameter, so that its planes serve again.
-ReadResource readResource(const container::ZelResourceLookupOperatorNode& lookup,
-                          const Resource* sameData = nullptr);
+/// The data behind a look-up. Throws std::runtime_error when they can't be read.
+ReadResource readResource(const container::ZelResourceLookupOperatorNode& lookup, StoredPlanes& planes);
 
 /// The value of an operator: a look-up's data, or the operands combined. Throws std::runtime_error "Invalid
 /// resource from resource operator node".

@@ -114,7 +114,8 @@ std::optional<Texture> readTexture(const ZelResourceNode& resource, int level, b
     return read(findTexture(resource, level, flatten));
 }
 
-std::optional<std::vector<Texture>> readMipLevels(const ZelResourceNode& resource, bool flatten)
+std::optional<std::vector<Texture>> readMipLevels(const ZelResourceNode& resource, bool flatten,
+                                                  uint64_t maxValues)
 {
     const ResourceKind kind = getResourceKind(resource);
     const bool isTexel = kind == ResourceKind::Uniform || kind == ResourceKind::Spectrum;
@@ -123,8 +124,12 @@ std::optional<std::vector<Texture>> readMipLevels(const ZelResourceNode& resourc
 
     std::vector<Texture> levels;
     for (size_t i = 0; i < numLevels; ++i) {
-        auto level =
-            isTexel ? read(findTexel(resource, "Data")) : readTexture(resource, static_cast<int>(i), flatten);
+        const auto stored =
+            isTexel ? findTexel(resource, "Data") : findTexture(resource, static_cast<int>(i), flatten);
+        if (!stored || stored->numValues() > maxValues)
+            return {};
+        maxValues -= stored->numValues();
+        auto level = read(stored);
         if (!level)
             return {};
         levels.push_back(std::move(*level));

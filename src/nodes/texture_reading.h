@@ -21,8 +21,9 @@ bool readTexture(const container::ZelResourceNode& resource, int level, bool fla
                  std::span<float> values);
 std::optional<base::Texture<float>> readTexture(const container::ZelResourceNode& resource, int level,
                                                 bool flatten);
-/// Every level, largest first; a single value counts as one texel. None when a level can't be read.
+/// Every level, largest first; a single value counts as one texel. None when a level can't be read, or when
+/// they have more than `maxValues` together.
 std::optional<std::vector<base::Texture<float>>> readMipLevels(const container::ZelResourceNode& resource,
-                                                               bool flatten);
+                                                               bool flatten, uint64_t maxValues = ~0ull);
 
 } // namespace zel::nodes

@@ -403,5 +403,27 @@ TEST(ItemReading, LinksThatMultiplyAreRefused)
     }
 }
 
+TEST(ItemReading, OneTextureIsNotCombinedWithItselfThousandsOfTimes)
+{
+    ZelFileBuilder builder;
+    const auto material = builder.group("@Materials", "Collection<Material>").group("M", "Material");
+    const auto operands = material.group("@Representations", "Enumeration<Representation>")
+                              .group("0", "GGXSpecularModel")
+                              .group("@Resources", "Collection<ResourceOperator>")
+                              .group("Color", "ArithmeticResourceOperator")
+                              .set("Operation", "mul")
+                              .group("Operands", "Enumeration<ResourceOperator>");
+    for (int i = 0; i < 1000; ++i)
+        operands.group(std::to_string(i), "ResourceLookupOperator").list("ResourceLocations", {"data"});
+    constexpr hsize_t kSize = 2048;
+    material.group("@Resources", "ResourceCollection")
+        .group("data", "Image")
+        .set("Data", std::vector<uint8_t>(kSize * kSize * 3), {kSize, kSize, 3});
+    OpenedFile file(builder);
+    EXPECT_THROW(
+        readRepresentationItem(file.get<container::ZelRepresentationNode>("@Materials/M/@Representations/0")),
+        std::runtime_error);
+}
+
 } // namespace
 } // namespace zel::items

@@ -17,11 +17,17 @@ using test::GroupBuilder;
 using test::OpenedFile;
 using test::ZelFileBuilder;
 
+ReadResource readOnce(const container::ZelResourceLookupOperatorNode& lookup)
+{
+    StoredPlanes planes;
+    return readResource(lookup, planes);
+}
+
 /// "2x1x3 texture of 10x5 mm from TOP_LEFT, axes V U R,G,B", or the message of the failure.
 std::string readAndDescribe(const container::ZelResourceLookupOperatorNode& lookup)
 {
     try {
-        const auto [resource, isDefault] = readResource(lookup);
+        const auto [resource, isDefault] = readOnce(lookup);
         const base::ImageExtents extents = resource->getLevelExtent(0);
         std::ostringstream text;
         text << extents.width << "x" << extents.height << "x" << extents.channels
@@ -240,7 +246,7 @@ TEST(ResourceReading, DefaultsDependOnTheLayer)
     for (const auto& [layer, value] : {std::pair("0", 1.0f), std::pair("1", 0.0f)}) {
         const auto& lookup = file.get<container::ZelResourceLookupOperatorNode>(
             std::string("@Materials/M/@Representations/0/@Operands/") + layer + "/@Resources/Color");
-        EXPECT_EQ(valuesOf(readResource(lookup).resource->loadTexture({})), Floats(3, value)) << layer;
+        EXPECT_EQ(valuesOf(readOnce(lookup).resource->loadTexture({})), Floats(3, value)) << layer;
     }
 }
 
@@ -258,7 +264,7 @@ TEST(ResourceReading, LocationsBecomePlanesAndHalfOnlyWhenAllAre)
             other.set("Data", Floats{1.0f}, {1, 1, 1});
         OpenedFile file(builder);
         const auto resource =
-            readResource(file.get<container::ZelResourceLookupOperatorNode>(stored.path)).resource;
+            readOnce(file.get<container::ZelResourceLookupOperatorNode>(stored.path)).resource;
         EXPECT_EQ(resource->planes.size(), 2u);
         EXPECT_EQ(valuesOf(resource->loadTexture({})), (Floats{0.5f, 0.25f, 1}));
         EXPECT_EQ(resource->storageKind == Resource::StorageKind::Half, isOtherHalf);
@@ -284,6 +290,42 @@ TEST(ResourceReading, ParametersShareTheirTexelsButNotTheirMeaning)
     EXPECT_EQ(load("Color")->channel, base::TextureChannel::Color);
 }
 
+TEST(ResourceReading, DataNamedAgainAreSharedButNotWithoutEnd)
+{
+    constexpr hsize_t kSize = 4096;
+    for (const size_t numLocations : {2, 100}) {
+        ZelFileBuilder builder;
+        const StoredParameter stored(builder, "SVBRDF", "GGXSpecularModel", "Lobes",
+                                     std::vector<std::string>(numLocations, "data"));
+        stored.resources.group("data", "Image")
+            .set("Data", std::vector<uint8_t>(kSize * kSize), {kSize, kSize, 1});
+        OpenedFile file(builder);
+        const auto& lookup = file.get<container::ZelResourceLookupOperatorNode>(stored.path);
+        if (numLocations == 2) {
+            const auto planes = readOnce(lookup).resource->planes;
+            ASSERT_EQ(planes.size(), 2u);
+            EXPECT_EQ(planes[0].levels, planes[1].levels);
+        } else {
+            EXPECT_THROW(readOnce(lookup), std::runtime_error) << "some 50 KB would become 6 GB";
+        }
+    }
+}
+
+TEST(ResourceReading, MoreWavelengthsThanAnyInstrumentHasAreRefused)
+{
+    for (const size_t count : {4096, 4097}) {
+        ZelFileBuilder builder;
+        const StoredParameter stored(builder, "SVBRDF", "LambertDiffuseModel", "Color");
+        stored.resources.group("data", "Spectrum")
+            .set("Data", Floats(count))
+            .set("Wavelengths", Floats(count));
+        OpenedFile file(builder);
+        const auto& lookup = file.get<container::ZelResourceLookupOperatorNode>(stored.path);
+        EXPECT_EQ(readAndDescribe(lookup) == "Initialization of resource \"DiffuseModel/Color\" failed.",
+                  count == 4097);
+    }
+}
+
 TEST(ResourceReading, ColorsThatDontFitTheirSpecificationAreSrgb)
 {
     ZelFileBuilder builder;
@@ -291,8 +333,7 @@ TEST(ResourceReading, ColorsThatDontFitTheirSpecificationAreSrgb)
     stored.resources.group("data", "Spectrum").set("Data", {0.1f, 0.2f, 0.3f}).set("Wavelengths", {500.0f});
     OpenedFile file(builder);
     test::CapturedLog log;
-    const auto resource =
-        readResource(file.get<container::ZelResourceLookupOperatorNode>(stored.path)).resource;
+    const auto resource = readOnce(file.get<container::ZelResourceLookupOperatorNode>(stored.path)).resource;
     EXPECT_EQ(resource->colorSpec(), color::defaultSrgbColorSpec());
     EXPECT_EQ(log.take(),
               std::vector<std::string>{"warning: Resource (3 channels) has a non-matching color spec "
