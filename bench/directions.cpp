@@ -1,13 +1,14 @@
 // uses: decode/directions
 
+#include <algorithm>
 #include <numbers>
 
 #include <benchmark/benchmark.h>
 
 #include "decode/directions/hemisphere_lerp_lut.h"
 
-// The table of a measured material's directions, beside the least that fills a grid of the same size: one
-// triangle, whose weights are computed for each cell.
+// The table of a measured material's directions, beside the least that fills a grid of the same size: each
+// cell is tested against one triangle, and gets its weights if it lies within.
 
 namespace {
 
@@ -32,20 +33,24 @@ void buildTable(benchmark::State& state)
 }
 BENCHMARK(buildTable)->Unit(benchmark::kMillisecond);
 
-void interpolateInOneTriangle(benchmark::State& state)
+void testOneTriangle(benchmark::State& state)
 {
     HemisphereLerpLUT table = makeTable();
     buildHemisphereLerpLUT(table, nullptr);
-    const DirectionTriangle triangle{{0, 1, 2}, {{{0.1, 0.1}, {0.9, 0.2}, {0.4, 0.8}}}};
+    // Around the whole disk, so that no cell is spared the weights.
+    const DirectionTriangle triangle{{0, 1, 2}, {{{-1.0, -0.1}, {2.0, -0.1}, {0.5, 2.5}}}};
     for (auto _ : state) {
         auto record = table.records.begin();
         for (int row = 0; row < table.resolution; ++row)
-            for (int i = 0; i < table.rows[row].count; ++i)
-                *record++ = triangle.interpolate(
+            for (int i = 0; i < table.rows[row].count; ++i, ++record) {
+                const LerpRecord found = triangle.interpolate(
                     {(table.rows[row].first + i + 0.5) / table.resolution, (row + 0.5) / table.resolution});
+                if (std::ranges::all_of(found.weights, [](float weight) { return weight >= 0.0f; }))
+                    *record = found;
+            }
         benchmark::DoNotOptimize(table.records.data());
     }
 }
-BENCHMARK(interpolateInOneTriangle)->Unit(benchmark::kMillisecond);
+BENCHMARK(testOneTriangle)->Unit(benchmark::kMillisecond);
 
 } // namespace
