@@ -19,6 +19,9 @@ public:
     /// `sTargetColorSpace` is such as "sRGB,E" or "XYZ,D65" (decoding.h lists them). Null, with the reason in
     /// the log, when loading fails; where zelIsRepresentationSupportedByCPUDecoder says no, maybe null
     /// without a record.
+    ///
+    /// Materials that were measured from many directions need tables of these. Where the file lacks them,
+    /// they are computed, and stored in it if it is open for writing, so that the next decoder loads faster.
     ZEL_API static CPUDecoder* create(ZelRepresentationHandle* hZelRepresentation,
                                       const char* sTargetColorSpace, int iTextureOrigin,
                                       ProgressCallback pProgressCallback = nullptr,

@@ -21,7 +21,8 @@ public:
     /// apply to it: 0x1 car paint to GGX, 0x10 GGX to energy-preserving GGX or 0x20 back, 0x1000 a clear coat
     /// that refracts to one that doesn't, 0x2000 that to a simpler one.
     ///
-    /// Null, with the reason in the log, when there are no textures to have.
+    /// Null, with the reason in the log, when there are no textures to have. Like CPUDecoder::create, this
+    /// may store tables in a file that is open for writing.
     ZEL_API static TextureDecoder* create(ZelRepresentationHandle* hZelRepresentation,
                                           const char* sTargetColorSpace, int iTextureOrigin,
                                           int iConversionFlags, ProgressCallback pProgressCallback = nullptr,
