@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/logging.h"
-#include "base/progress_proxies.h"
+#include "base/task_progress.h"
 #include "color/color_spec_nodes.h"
 #include "decode/directions/stored_tables.h"
 #include "decode/target/decoder_base.h"
@@ -39,11 +39,8 @@ std::vector<DiskPoint> projectDirections(const std::vector<Record>& records)
 void loadTable(HemisphereLerpLUT& table, ZelChunkedDataNode& representation, const char* name,
                base::ProgressListener* listener, double start)
 {
-    std::optional<base::SubProgressListenerProxy> part;
-    if (listener)
-        part.emplace(*listener, start, start + 0.5);
     loadHemisphereLerpLUT(table, nodes::getOrCreateHemisphereLUTCollection(representation), name,
-                          part ? &*part : nullptr);
+                          base::SubProgress(listener, start, start + 0.5).listener());
 }
 
 /// Nothing when the file doesn't say what the colours are.

@@ -7,7 +7,6 @@
 #include "base/progress_counter.h"
 #include "base/task_progress.h"
 #include "decode/texture/lookup_index_texture.h"
-#include "nodes/representation_class.h"
 
 namespace zel::decode {
 
@@ -60,11 +59,6 @@ std::optional<MatFac> BtfTextures::beginLoadingBtf(nodes::ZelChunkedDataNode& re
                                                    const TextureTarget& target,
                                                    base::ProgressListener* listener)
 {
-    ZEL_LOG(base::decodeLogger, Info,
-            "Loading data for Zel representation "
-                << representation.name() << ": "
-                << nodes::getRepresentationClass(representation, true).orEmptyWideString() << " ("
-                << representation.typeKey() << ")");
     if (target.system != TargetSystem::SeparateTextures) {
         refuse("Invalid or unsupported target system ID");
         return std::nullopt;
