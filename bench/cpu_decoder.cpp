@@ -3,16 +3,14 @@
 // with the same texel fetches, or with the texel in hand where the decoder has prefetched it.
 
 #include <array>
-#include <cmath>
-#include <random>
 #include <thread>
 #include <vector>
 
 #include <benchmark/benchmark.h>
 
+#include "ggx_by_hand.h"
 #include "interface/handles.h"
 #include "support/counted_allocations.h"
-#include "support/material_builder.h"
 #include "support/opened_file.h"
 
 #include <zel/decoding/cpu_decoder.h>
@@ -20,59 +18,8 @@
 namespace {
 
 using namespace zel;
-using decoding::v1_9::CPUDecoder;
-
-// Small enough for the cache: with larger textures, both sides only wait for memory.
-constexpr int kSize = 64;
-constexpr int kNumSamples = 1024;
-
-struct Sample
-{
-    float light[3], view[3], position[2];
-};
-
-struct Textures
-{
-    std::vector<float> diffuse, specular, normal, roughness, f0;
-};
-
-Textures makeTextures()
-{
-    std::mt19937 random(1);
-    std::uniform_real_distribution<float> uniform(0.1f, 0.9f);
-    const auto draw = [&](int numChannels) {
-        std::vector<float> values(kSize * kSize * numChannels);
-        for (float& value : values)
-            value = uniform(random);
-        return values;
-    };
-    Textures textures{draw(3), draw(3), draw(3), draw(1), draw(1)};
-    for (size_t i = 2; i < textures.normal.size(); i += 3)
-        textures.normal[i] += 2.0f; // mostly upright
-    return textures;
-}
-
-std::vector<Sample> makeSamples()
-{
-    std::mt19937 random(2);
-    std::uniform_real_distribution<float> uniform(0.0f, 1.0f);
-    std::vector<Sample> samples(kNumSamples);
-    for (Sample& sample : samples) {
-        for (float* direction : {sample.light, sample.view}) {
-            const float z = 0.4f + 0.6f * uniform(random);
-            const float angle = 6.2831853f * uniform(random);
-            direction[0] = std::sqrt(1.0f - z * z) * std::cos(angle);
-            direction[1] = std::sqrt(1.0f - z * z) * std::sin(angle);
-            direction[2] = z;
-        }
-        sample.position[0] = 4.0f * uniform(random);
-        sample.position[1] = 4.0f * uniform(random);
-    }
-    return samples;
-}
 
 const Textures kTextures = makeTextures();
-const std::vector<Sample> kSamples = makeSamples();
 
 /// At 64 wavelengths, or else in the colour space of the textures.
 CPUDecoder* createDecoder(bool isSpectral)
@@ -80,22 +27,8 @@ CPUDecoder* createDecoder(bool isSpectral)
     test::ZelFileBuilder builder;
     test::MaterialBuilder material(builder);
     const auto svbrdf = material.addSvbrdf();
-    const auto set = [&](const test::GroupBuilder& model, const char* name, const std::vector<float>& values,
-                         const char* colorSpec) {
-        material.set(model, name,
-                     {.width = kSize,
-                      .height = kSize,
-                      .values = values,
-                      .sizeMM = 50.0f,
-                      .colorSpec = colorSpec,
-                      .origin = "TOP_LEFT"});
-    };
-    const char* colorSpec = isSpectral ? "400,500,600 nm" : "sRGB,E";
-    set(svbrdf.diffuse, "Color", kTextures.diffuse, colorSpec);
-    set(svbrdf.diffuse, "Normal", kTextures.normal, "");
-    set(svbrdf.specular, "Color", kTextures.specular, colorSpec);
-    set(svbrdf.specular, "Lobes", kTextures.roughness, "");
-    set(svbrdf.specular, "Fresnel", kTextures.f0, "");
+    setTextures(material, svbrdf.diffuse, svbrdf.specular, kTextures,
+                isSpectral ? "400,500,600 nm" : "sRGB,E");
     test::OpenedFile file(builder, true);
     auto* representation = interface::handleOn<interface::ZelRepresentationHandle>(
         &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
@@ -112,67 +45,9 @@ CPUDecoder& decoder()
     return *created;
 }
 
-float dot(const float* a, const float* b)
-{
-    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-}
-
-struct Texel
-{
-    const float *diffuse, *specular;
-    float f0, roughness;
-    float normal[3];
-};
-
-Texel fetchTexel(const Textures& textures, const float* position)
-{
-    const auto texelOf = [](float coordinate) {
-        return std::min(static_cast<int>((coordinate - std::floor(coordinate)) * kSize), kSize - 1);
-    };
-    const int index = texelOf(position[1]) * kSize + texelOf(position[0]);
-    Texel texel{&textures.diffuse[3 * index],
-                &textures.specular[3 * index],
-                textures.f0[index],
-                textures.roughness[index],
-                {}};
-    const float* stored = &textures.normal[3 * index];
-    const float length = std::sqrt(dot(stored, stored));
-    for (int i = 0; i < 3; ++i)
-        texel.normal[i] = stored[i] / length;
-    return texel;
-}
-
-inline void evaluateFormula(const Texel& texel, const Sample& sample, float* out)
-{
-    constexpr float kPi = 3.14159265f;
-    const float f0 = texel.f0;
-    const float a2 = texel.roughness * texel.roughness;
-    const float* n = texel.normal;
-    const float* l = sample.light;
-    const float* v = sample.view;
-    float h[3] = {l[0] + v[0], l[1] + v[1], l[2] + v[2]};
-    const float halfLength = std::sqrt(dot(h, h));
-    for (float& value : h)
-        value /= halfLength;
-    const float nl = std::max(0.0f, dot(n, l));
-    const float nv = dot(n, v);
-    const float nh = dot(n, h);
-    const float m = 1.0f - dot(v, h);
-    const float fresnel = (f0 + (1.0f - f0) * m * m * m * m * m) / f0;
-    float t = nh * nh * a2;
-    for (int i = 0; i < 3; ++i) // sin^2, without the digits that 1 - cos^2 loses
-        t += (h[i] - nh * n[i]) * (h[i] - nh * n[i]);
-    const float d = a2 / (kPi * t * t);
-    const float gl = 2.0f * nl / (nl + std::sqrt(a2 + (1.0f - a2) * nl * nl));
-    const float gv = 2.0f * nv / (nv + std::sqrt(a2 + (1.0f - a2) * nv * nv));
-    const float lobe = nl > 0.0f && nv > 0.0087f ? fresnel * d * gl * gv / (4.0f * nv) : 0.0f;
-    for (int c = 0; c < 3; ++c)
-        out[c] = nl / kPi * texel.diffuse[c] + lobe * texel.specular[c];
-}
-
 [[gnu::noipa]] void evaluateByHand(const Textures& textures, const Sample& sample, float* out)
 {
-    evaluateFormula(fetchTexel(textures, sample.position), sample, out);
+    evaluateFormula(fetchTexel(textures, texelAt(sample.position)), sample, out);
 }
 
 [[gnu::noipa]] void evaluateTexelByHand(const Texel& texel, const Sample& sample, float* out)
@@ -207,7 +82,7 @@ BENCHMARK(byHand);
 
 void byHandOnTexel(benchmark::State& state)
 {
-    const Texel texel = fetchTexel(kTextures, kSamples[0].position);
+    const Texel texel = fetchTexel(kTextures, texelAt(kSamples[0].position));
     float color[3];
     size_t i = 0;
     for (auto _ : state) {

@@ -28,7 +28,9 @@ const CPUDecoder& LayeredCPU::decoderAt(const TexelPosition& position) const
 void LayeredCPU::eval(const TexelPosition& position, const Vector3& light, const Vector3& view, float* color,
                       float* alpha) const
 {
-    decoderAt(position).eval({position.u, position.v}, light, view, color, alpha);
+    if (position.prefetched) // which no operand has filled
+        return eval({position.u, position.v}, light, view, color, alpha);
+    decoderAt(position).eval(position, light, view, color, alpha);
 }
 
 void LayeredCPU::evalDiracTransmission(const TexelPosition& position, const Vector3& light,
