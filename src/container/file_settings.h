@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <string_view>
 #include <vector>
 
@@ -26,6 +27,8 @@ struct LastChunk
     UnpackedChunk chunk;
 };
 
+struct StoredDataset;
+
 /// How an open file is read and written. The file owns it, and each of its nodes refers to it.
 struct FileSettings
 {
@@ -46,10 +49,9 @@ struct FileSettings
     mutable TextHeap knownTexts;    ///< the heap that was read last: neighbours mostly share one
     mutable uint64_t numWrites = 0; ///< grows with each change of the file
     mutable LastChunk lastChunk;
-    /// Stays open until the next one opens: whoever asks for a dataset's shape also reads it, and opening
-    /// what is open takes HDF5 a quarter of the time. Never in a file that may change, where it would keep
-    /// the space of a removed dataset.
-    mutable Hdf5Handle lastDataset;
+    /// Stays open until the next one opens: whoever asks for a dataset's shape also reads it. Never in a file
+    /// that may change, where it would keep the space of a removed dataset.
+    mutable std::shared_ptr<StoredDataset> lastDataset;
 };
 
 } // namespace zel::container

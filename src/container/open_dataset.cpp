@@ -75,8 +75,6 @@ Hdf5Handle openDataset(hid_t group, const std::string& name, const FileSettings*
         findObject(group, {name}, settings->linkAccess); // throws unless the link leads nowhere
     if (H5Iget_type(object) != H5I_DATASET)
         return {};
-    if (settings->readOnly && H5Iinc_ref(object) > 0)
-        settings->lastDataset = Hdf5Handle(hid_t{object});
     return object;
 }
 
@@ -90,49 +88,67 @@ DatasetDataType readDataType(hid_t dataset, const FileSettings& settings)
 }
 
 OpenDataset::OpenDataset(hid_t group, const std::string& name, const FileSettings* settings)
-    : settings_(settings), dataset_(openDataset(group, name, settings))
+    : settings_(settings)
 {
-    const std::string obstacle = dataset_ ? findObstacle() : std::string();
-    if (obstacle.empty())
+    if (settings && settings->lastDataset && settings->lastDataset->group == group &&
+        settings->lastDataset->name == name) {
+        stored_ = settings->lastDataset;
         return;
-    ZEL_LOG(base::zelLogger, Warning, "Dataset \"" << name << "\" is skipped: " << obstacle);
-    dataset_.close();
-    extents_.clear();
-    numElements_ = 0;
+    }
+    stored_ = std::make_shared<StoredDataset>();
+    stored_->dataset = openDataset(group, name, settings);
+    if (!stored_->dataset)
+        return;
+    if (const std::string obstacle = findObstacle(); !obstacle.empty()) {
+        ZEL_LOG(base::zelLogger, Warning, "Dataset \"" << name << "\" is skipped: " << obstacle);
+        stored_ = std::make_shared<StoredDataset>();
+    } else if (settings->readOnly) {
+        stored_->group = group;
+        stored_->name = name;
+        settings->lastDataset = stored_;
+    }
+}
+
+DatasetDataType OpenDataset::dataType() const
+{
+    if (!stored_->dataType)
+        stored_->dataType = readDataType(stored_->dataset, *settings_);
+    return *stored_->dataType;
 }
 
 std::string OpenDataset::findObstacle()
 {
+    auto& [group, name, dataset, space, type, extents, chunks, numElements, dataType] = *stored_;
     // Ask this first: a virtual dataset opens its sources as soon as somebody wants to know its extents.
-    const H5D_layout_t layout = findLayout(dataset_);
+    const H5D_layout_t layout = findLayout(dataset);
     if (layout == H5D_VIRTUAL)
         return "its data lie in other files";
 
-    space_ = Hdf5Handle(H5Dget_space(dataset_));
-    type_ = Hdf5Handle(H5Dget_type(dataset_));
-    const int rank = H5Sget_simple_extent_ndims(space_);
-    if (rank < 0 || !type_)
+    space = Hdf5Handle(H5Dget_space(dataset));
+    type = Hdf5Handle(H5Dget_type(dataset));
+    const int rank = H5Sget_simple_extent_ndims(space);
+    if (rank < 0 || !type)
         return "its shape or type can't be read";
-    extents_.resize(rank);
-    H5Sget_simple_extent_dims(space_, extents_.data(), nullptr);
+    extents.resize(rank);
+    H5Sget_simple_extent_dims(space, extents.data(), nullptr);
 
     constexpr const char* kTooMuch = "it claims more data than the file can hold";
-    const uint64_t elementSize = storedSize(type_);
+    const uint64_t elementSize = storedSize(type);
     uint64_t numBytes = elementSize;
-    numElements_ = H5Sget_simple_extent_type(space_) != H5S_NULL;
-    for (const hsize_t extent : extents_)
-        if (__builtin_mul_overflow(numElements_, extent, &numElements_) ||
+    numElements = H5Sget_simple_extent_type(space) != H5S_NULL;
+    for (const hsize_t extent : extents)
+        if (__builtin_mul_overflow(numElements, extent, &numElements) ||
             __builtin_mul_overflow(numBytes, extent, &numBytes))
             return kTooMuch;
-    if (layout == H5D_CHUNKED && numElements_ != 0) {
-        chunks_ = DatasetChunks(dataset_, extents_, elementSize, fileSize());
-        if (!chunks_.obstacle().empty())
-            return chunks_.obstacle();
-        if (chunks_.count() > fileSize())
+    if (layout == H5D_CHUNKED && numElements != 0) {
+        chunks = DatasetChunks(dataset, extents, elementSize, fileSize());
+        if (!chunks.obstacle().empty())
+            return chunks.obstacle();
+        if (chunks.count() > fileSize())
             return kTooMuch;
     }
     // HDF5 would read on behind the end of a dataset's header.
-    if (layout == H5D_COMPACT && numBytes > H5Dget_storage_size(dataset_))
+    if (layout == H5D_COMPACT && numBytes > H5Dget_storage_size(dataset))
         return kTooMuch;
     return isPlausible(numBytes) ? "" : kTooMuch;
 }
@@ -141,41 +157,44 @@ std::string OpenDataset::findObstacle()
 bool OpenDataset::readChunks(hid_t memoryType, const std::vector<hsize_t>& start,
                              const std::vector<hsize_t>& counts, void* values, UnpackedChunk& chunk) const
 {
-    return chunks_.count() != 0 && H5Tget_size(type_) == storedSize(type_) &&
-           H5Tdetect_class(type_, H5T_VLEN) == 0 &&
-           chunks_.read(type_, memoryType, start, counts, values, chunk);
+    return stored_->chunks.count() != 0 && H5Tget_size(stored_->type) == storedSize(stored_->type) &&
+           H5Tdetect_class(stored_->type, H5T_VLEN) == 0 &&
+           stored_->chunks.read(stored_->type, memoryType, start, counts, values, chunk);
 }
 
 bool OpenDataset::read(hid_t memoryType, void* values) const
 {
     UnpackedChunk chunk;
-    return numElements_ == 0 ||
-           readChunks(memoryType, std::vector<hsize_t>(extents_.size()), extents_, values, chunk) ||
-           (chunks_.areSound() && H5Dread(dataset_, memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0);
+    return stored_->numElements == 0 ||
+           readChunks(memoryType, std::vector<hsize_t>(stored_->extents.size()), stored_->extents, values,
+                      chunk) ||
+           (stored_->chunks.areSound() &&
+            H5Dread(stored_->dataset, memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0);
 }
 
 bool OpenDataset::readBlock(hid_t memoryType, const std::vector<hsize_t>& start,
                             const std::vector<hsize_t>& counts, void* values) const
 {
-    const size_t rank = extents_.size();
+    const size_t rank = stored_->extents.size();
     if (rank == 0 || start.size() != rank || counts.size() != rank ||
-        H5Sselect_hyperslab(space_, H5S_SELECT_SET, start.data(), nullptr, counts.data(), nullptr) < 0 ||
-        H5Sselect_valid(space_) <= 0)
+        H5Sselect_hyperslab(stored_->space, H5S_SELECT_SET, start.data(), nullptr, counts.data(), nullptr) <
+            0 ||
+        H5Sselect_valid(stored_->space) <= 0)
         return false;
     const hsize_t total = std::accumulate(counts.begin(), counts.end(), hsize_t{1}, std::multiplies());
     if (total == 0)
         return true;
     LastChunk& last = settings_->lastChunk;
-    if (const ObjectInfo::Id id = objectInfo(dataset_, ".").id;
+    if (const ObjectInfo::Id id = objectInfo(stored_->dataset, ".").id;
         last.dataset != id || last.numWrites != settings_->numWrites) {
         last.dataset = id;
         last.numWrites = settings_->numWrites;
         last.chunk = {};
     }
     return readChunks(memoryType, start, counts, values, last.chunk) ||
-           (chunks_.areSound() &&
-            H5Dread(dataset_, memoryType, Hdf5Handle(H5Screate_simple(1, &total, nullptr)), space_,
-                    H5P_DEFAULT, values) >= 0);
+           (stored_->chunks.areSound() &&
+            H5Dread(stored_->dataset, memoryType, Hdf5Handle(H5Screate_simple(1, &total, nullptr)),
+                    stored_->space, H5P_DEFAULT, values) >= 0);
 }
 
 // A few bytes can declare terabytes. For data that aren't packed HDF5 gives that claim as the stored size,
@@ -184,17 +203,18 @@ bool OpenDataset::isPlausible(uint64_t numBytes) const
 {
     constexpr uint64_t kAlwaysAccepted = uint64_t{256} << 20;
     return numBytes <= kAlwaysAccepted ||
-           numBytes / kBestCompression <= std::min<uint64_t>(H5Dget_storage_size(dataset_), fileSize());
+           numBytes / kBestCompression <=
+               std::min<uint64_t>(H5Dget_storage_size(stored_->dataset), fileSize());
 }
 
 uint64_t OpenDataset::fileSize() const
 {
-    return fileSizeOf(dataset_);
+    return fileSizeOf(stored_->dataset);
 }
 
 bool OpenDataset::holdsHalfBits() const
 {
-    return H5Tget_class(type_) == H5T_INTEGER && dataType() == DatasetDataType::Half;
+    return H5Tget_class(stored_->type) == H5T_INTEGER && dataType() == DatasetDataType::Half;
 }
 
 } // namespace zel::container

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,6 +19,18 @@ DatasetDataType readDataType(hid_t dataset, const FileSettings& settings);
 /// More than all datasets of an honest file have together. `object` is any of that file.
 uint64_t mostValuesInFile(hid_t object);
 
+/// What is known of an open dataset.
+struct StoredDataset
+{
+    hid_t group = H5I_INVALID_HID;
+    std::string name;
+    Hdf5Handle dataset, space, type;
+    std::vector<hsize_t> extents;
+    DatasetChunks chunks;
+    uint64_t numElements = 0;
+    std::optional<DatasetDataType> dataType; ///< once somebody has asked
+};
+
 /// An open dataset whose data can be asked for without a surprise: they lie in this file, and there can be as
 /// many as its extents say. False for any other, which is logged unless there is no dataset of that name.
 class OpenDataset
@@ -24,17 +38,17 @@ class OpenDataset
 public:
     OpenDataset(hid_t group, const std::string& name, const FileSettings* settings);
 
-    explicit operator bool() const { return bool(dataset_); }
-    hid_t id() const { return dataset_; }
-    hid_t type() const { return type_; }
-    hid_t space() const { return space_; }
-    const std::vector<hsize_t>& extents() const { return extents_; }
+    explicit operator bool() const { return bool(stored_->dataset); }
+    hid_t id() const { return stored_->dataset; }
+    hid_t type() const { return stored_->type; }
+    hid_t space() const { return stored_->space; }
+    const std::vector<hsize_t>& extents() const { return stored_->extents; }
     /// 0 for what is false.
-    uint64_t numElements() const { return numElements_; }
+    uint64_t numElements() const { return stored_->numElements; }
     uint64_t fileSize() const;
     const FileSettings& settings() const { return *settings_; }
 
-    DatasetDataType dataType() const { return readDataType(dataset_, *settings_); }
+    DatasetDataType dataType() const;
     /// Whether the values are the bits of 16-bit floats. The tag alone doesn't tell: on floats it means
     /// nothing.
     bool holdsHalfBits() const;
@@ -45,7 +59,7 @@ public:
     bool readBlock(hid_t memoryType, const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
                    void* values) const;
     /// Ask before any other read.
-    bool areChunksSound() const { return chunks_.areSound(); }
+    bool areChunksSound() const { return stored_->chunks.areSound(); }
 
 private:
     /// Why the data can't be had from this file; empty when they can.
@@ -56,10 +70,7 @@ private:
 
     QuietHdf5 quiet_;
     const FileSettings* settings_;
-    Hdf5Handle dataset_, space_, type_;
-    std::vector<hsize_t> extents_;
-    DatasetChunks chunks_;
-    uint64_t numElements_ = 0;
+    std::shared_ptr<StoredDataset> stored_;
 };
 
 } // namespace zel::container

@@ -60,12 +60,22 @@ ZelResourceNode* findResourceNode(ZelResourceNode* start, std::string_view path)
     return static_cast<ZelResourceNode*>(node);
 }
 
-std::vector<std::string> readResourceLocations(const ZelAbstractLookupOperatorNode& lookup)
+const std::vector<std::string>& readResourceLocations(const ZelAbstractLookupOperatorNode& lookup)
 {
-    std::vector<std::string> locations;
-    if (!lookup.readStringListDataset("ResourceLocations", locations) || locations.empty())
-        lookup.readStringListDataset("Sources", locations); // older files
-    return locations;
+    struct Locations
+    {
+        std::vector<std::string> texts;
+    };
+    // Hosts go through the thousands of a long list one by one.
+    return lookup
+        .remember<Locations>([&] {
+            Locations locations;
+            if (!lookup.readStringListDataset("ResourceLocations", locations.texts) ||
+                locations.texts.empty())
+                lookup.readStringListDataset("Sources", locations.texts); // older files
+            return locations;
+        })
+        .texts;
 }
 
 const ResourceScopes& listResourceScopes(const ZelBaseNode& node)

@@ -27,8 +27,9 @@ ZelResourceCollectionNode* getOrCreateResourceScopeCollection(ZelBaseNode& node,
 /// Walks down from `start`; a path without names leads to `start` itself.
 ZelResourceNode* findResourceNode(ZelResourceNode* start, std::string_view path);
 
-/// The paths of the resources that a look-up stands for, each below the collection of a scope.
-std::vector<std::string> readResourceLocations(const ZelAbstractLookupOperatorNode& lookup);
+/// The paths of the resources that a look-up stands for, each below the collection of a scope. The list stays
+/// until somebody writes to the file.
+const std::vector<std::string>& readResourceLocations(const ZelAbstractLookupOperatorNode& lookup);
 
 /// Where the locations that a node holds are looked up, in this order.
 struct ResourceScopes
@@ -53,7 +54,7 @@ Node* resolveResourceLocation(const ZelBaseNode& node, std::string_view location
 template <class Node = ZelResourceNode>
 Node* resolveResourceLocation(const ZelAbstractLookupOperatorNode& lookup, size_t index)
 {
-    const std::vector<std::string> locations = readResourceLocations(lookup);
+    const std::vector<std::string>& locations = readResourceLocations(lookup);
     return index < locations.size() ? resolveResourceLocation<Node>(lookup, locations[index]) : nullptr;
 }
 /// The resources behind a look-up, one for each location: null where it leads nowhere.
