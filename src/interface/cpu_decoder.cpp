@@ -4,6 +4,7 @@
 #include "decode/cpu/decoder_registry.h"
 #include "decode/cpu/preview_rendering.h"
 #include "interface/decoder_creation.h"
+#include "interface/loaded_cpu_decoder.h"
 #include "interface/texture_origin.h"
 
 namespace zel::decoding::v1_9 {
@@ -12,22 +13,7 @@ using namespace interface;
 using brdf::Vector3;
 using decode::TexelPosition;
 
-/// What stands behind every CPUDecoder that hosts get.
-struct LoadedCPUDecoder final : CPUDecoder
-{
-    explicit LoadedCPUDecoder(std::unique_ptr<const decode::CPUDecoder> loaded) : decoder(std::move(loaded))
-    {
-    }
-
-    const std::unique_ptr<const decode::CPUDecoder> decoder;
-};
-
 namespace {
-
-const decode::CPUDecoder& decoderOf(const CPUDecoder& handle)
-{
-    return *static_cast<const LoadedCPUDecoder&>(handle).decoder;
-}
 
 /// Null when there is no decoder, or it refuses.
 CPUDecoder* load(container::ZelRepresentationNode& representation, const color::ColorSpecPointer& target,
@@ -37,11 +23,6 @@ CPUDecoder* load(container::ZelRepresentationNode& representation, const color::
     auto decoder = decode::createAndLoadCPUDecoder(&representation, target,
                                                    base::TextureOrigin::fromValue(textureOrigin), &listener);
     return decoder ? new LoadedCPUDecoder(std::move(decoder)) : nullptr;
-}
-
-Vector3 directionFrom(const float* values)
-{
-    return values ? Vector3{values[0], values[1], values[2]} : Vector3{};
 }
 
 void checkPrefetchBuffer(const decode::CPUDecoder& decoder, const void* buffer, int size)

@@ -79,7 +79,7 @@ bool SvbrdfCPUBase::loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::T
     svbrdf->dropMipLevels();
     if (!setup(svbrdf->getPixelSize(), svbrdf->getSizeMM(), svbrdf->colorSpec(), origin))
         return false;
-    surface_ = std::make_unique<const SampledSvbrdf>(std::move(svbrdf), origin);
+    surface_ = std::make_shared<const SampledSvbrdf>(std::move(svbrdf), origin);
     texelPrefetchSize_ = getSvbrdfTexelPrefetchSize(*surface_);
     return true;
 }

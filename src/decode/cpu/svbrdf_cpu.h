@@ -29,6 +29,8 @@ public:
     bool canDecode(const container::ZelRepresentationNode& representation) const override;
 
     const Svbrdf& svbrdf() const { return *surface_->svbrdf; }
+    /// For whoever reads the same texels; it may outlive the decoder.
+    const std::shared_ptr<const SampledSvbrdf>& surface() const { return surface_; }
     /// The parameter's values as they are stored, or its default where the material has none.
     items::TexturePointer getParameterTexture(RepresentationParameter parameter, base::TextureOrigin origin,
                                               const std::optional<base::ImageExtents>& extents) const;
@@ -38,7 +40,7 @@ protected:
     bool loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::TextureOrigin origin);
 
 private:
-    std::unique_ptr<const SampledSvbrdf> surface_; ///< null until the decoder is loaded
+    std::shared_ptr<const SampledSvbrdf> surface_; ///< null until the decoder is loaded
 };
 
 /// Decodes SVBRDFs, those that preserve energy included.

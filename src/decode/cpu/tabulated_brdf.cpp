@@ -37,12 +37,12 @@ std::vector<TexelPosition> drawPositions(uint32_t count, bool rowsGoUp, std::mt1
 
 } // namespace
 
-TabulatedBrdf generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& generator)
+FloatMatrix generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& generator)
 {
     constexpr double kPi = std::numbers::pi;
     constexpr float kSmallest = std::numeric_limits<float>::epsilon();
     const auto [numThetaV, numPhiV, numThetaH, numPhiH, numSamples] = decoder.getTabulatedBrdfResolution();
-    TabulatedBrdf table{size_t{numThetaH} * numPhiH, size_t{numThetaV} * numPhiV, {}};
+    FloatMatrix table{size_t{numThetaH} * numPhiH, size_t{numThetaV} * numPhiV, {}};
     table.values.resize(table.rows * table.cols);
     const auto positions = drawPositions(
         numSamples, decoder.getTargetTextureOrigin() == base::TextureOrigin::BottomLeft, generator);

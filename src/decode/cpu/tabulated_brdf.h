@@ -7,15 +7,15 @@
 
 namespace zel::decode {
 
-/// The mean reflectance of a decoder's material, a row for each half vector and a column for each view
-/// direction. Azimuths of half vectors count from that of the view; no value is 0.
-struct TabulatedBrdf
+struct FloatMatrix
 {
     size_t rows = 0, cols = 0;
     std::vector<float> values; ///< row by row
 };
 
-/// `generator` chooses the texels whose mean each value is.
-TabulatedBrdf generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& generator);
+/// The mean reflectance of the decoder's material, a row for each half vector and a column for each view
+/// direction. Azimuths of half vectors count from that of the view; no value is 0. `generator` chooses the
+/// texels whose mean each value is.
+FloatMatrix generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& generator);
 
 } // namespace zel::decode

@@ -76,7 +76,7 @@ TEST(CPUDecoderBase, TablesCoverHalfVectorsEvenlyAndHoldNoZero)
     };
     const Fine decoder({1, 1}, {0, 0}, TextureOrigin::TopLeft);
     std::mt19937 generator(5489);
-    const TabulatedBrdf table = generateTabulatedBrdf(decoder, generator);
+    const FloatMatrix table = generateTabulatedBrdf(decoder, generator);
     EXPECT_EQ(table.rows, 256);
     EXPECT_EQ(table.cols, 32);
     EXPECT_EQ(table.values, Floats(256 * 32, 1.1920929e-07f)) << "black";
