@@ -1,7 +1,7 @@
 // uses: decode/sampler
 //
 // Draws beside the formulas and fetches written out by hand, and making a sampler beside a search of its
-// textures.
+// textures, and factorizing a table beside the products that each step takes.
 
 #include <benchmark/benchmark.h>
 
@@ -9,6 +9,7 @@
 
 #include "decode/cpu/decoder_registry.h"
 #include "decode/cpu/svbrdf_cpu.h"
+#include "decode/sampler/non_negative_factorization.h"
 #include "decode/sampler/sampler_creation.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
@@ -185,5 +186,67 @@ void search(benchmark::State& state)
         }
 }
 BENCHMARK(search)->Unit(benchmark::kMillisecond);
+
+/// Counts the steps, each of which takes the two products of `productsByHand`.
+class StepCounter final : public base::ProgressListener
+{
+public:
+    void progress(double fraction) override { numSteps += fraction < 1.0; }
+    bool isCancelled() const override { return false; }
+    void log(const std::wstring&) override {}
+    void statusFormat(const base::basic_format<wchar_t>&) override {}
+    void statusText(const std::wstring&) override {}
+    base::ConcurrencySettings getConcurrency() const override { return base::hardwareConcurrency(); }
+    int64_t numSteps = 0;
+};
+
+/// The size of a table of half vectors and views.
+constexpr size_t kRows = 2048, kCols = 256, kRank = 4;
+const decode::FloatMatrix& table()
+{
+    static const decode::FloatMatrix table = [] {
+        decode::FloatMatrix made{kRows, kCols, std::vector<float>(kRows * kCols)};
+        for (size_t i = 0; i < made.values.size(); ++i)
+            made.values[i] = 0.1f + static_cast<float>(i * 7919 % 1024) / 1024;
+        return made;
+    }();
+    return table;
+}
+
+void factorize(benchmark::State& state)
+{
+    table();
+    StepCounter steps;
+    for (auto _ : state) {
+        decode::NmfRandomState random;
+        benchmark::DoNotOptimize(decode::factorizeNonNegative(table(), kRank, random, &steps));
+    }
+    state.counters["a step"] = benchmark::Counter(static_cast<double>(steps.numSteps),
+                                                  benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+}
+BENCHMARK(factorize)->Unit(benchmark::kMillisecond);
+
+void productsByHand(benchmark::State& state)
+{
+    const float* v = table().values.data();
+    std::vector<float> w(kRows * kRank, 0.5f), h(kRank * kCols, 0.5f), vh(kRows * kRank), wv(kRank * kCols);
+    for (auto _ : state) {
+        for (size_t i = 0; i < kRows; ++i)
+            for (size_t k = 0; k < kRank; ++k) {
+                float sum = 0;
+                for (size_t j = 0; j < kCols; ++j)
+                    sum += v[i * kCols + j] * h[k * kCols + j];
+                vh[i * kRank + k] = sum;
+            }
+        std::fill(wv.begin(), wv.end(), 0.0f);
+        for (size_t i = 0; i < kRows; ++i)
+            for (size_t k = 0; k < kRank; ++k)
+                for (size_t j = 0; j < kCols; ++j)
+                    wv[k * kCols + j] += w[i * kRank + k] * v[i * kCols + j];
+        benchmark::DoNotOptimize(vh.data());
+        benchmark::DoNotOptimize(wv.data());
+    }
+}
+BENCHMARK(productsByHand)->Unit(benchmark::kMillisecond);
 
 } // namespace
