@@ -1,14 +1,11 @@
 #include "container/file_bytes.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
-#include <system_error>
+
+#include "container/file_descriptor.h"
 
 namespace zel::container {
 namespace {
@@ -45,20 +42,7 @@ private:
 class DiskBytes : public FileBytes
 {
 public:
-    explicit DiskBytes(const char* path) : file_(open(path, O_RDONLY | O_CLOEXEC))
-    {
-        struct stat status
-        {
-        };
-        if (file_ < 0 || fstat(file_, &status) < 0) {
-            const int error = errno;
-            if (file_ >= 0)
-                close(file_);
-            throw std::system_error(error, std::generic_category());
-        }
-        size_ = status.st_size;
-    }
-    ~DiskBytes() override { close(file_); }
+    explicit DiskBytes(const char* path) : file_(path, O_RDONLY), size_(file_.size()) {}
 
     uint64_t size() const override { return size_; }
     bool read(uint64_t address, void* to, size_t size) override
@@ -66,14 +50,13 @@ public:
         if (!isInside(address, size, size_))
             return false;
         if (size > kWindowSize / 4)
-            return readFromDisk(address, to, size);
+            return file_.read(address, to, size);
         if ((address < start_ || address + size > end_) && !moveWindow(address))
             return false;
         std::memcpy(to, window_.get() + (address - start_), size);
         return true;
     }
-    // Some network drives have no locks.
-    bool lock() const override { return flock(file_, LOCK_SH | LOCK_NB) == 0 || errno == ENOSYS; }
+    bool lock() const override { return file_.lock(false); }
 
 private:
     static constexpr size_t kWindowSize = 64 * 1024;
@@ -84,26 +67,14 @@ private:
             window_ = std::make_unique_for_overwrite<char[]>(kWindowSize);
         const uint64_t size = std::min<uint64_t>(kWindowSize, size_ - start);
         start_ = end_ = start;
-        if (!readFromDisk(start, window_.get(), size))
+        if (!file_.read(start, window_.get(), size))
             return false;
         end_ = start + size;
         return true;
     }
 
-    bool readFromDisk(uint64_t address, void* to, size_t size) const
-    {
-        for (size_t done = 0; done < size;) {
-            const ssize_t count =
-                pread(file_, static_cast<char*>(to) + done, size - done, static_cast<off_t>(address + done));
-            if (count == 0 || (count < 0 && errno != EINTR))
-                return false;
-            done += std::max<ssize_t>(count, 0);
-        }
-        return true;
-    }
-
-    int file_;
-    uint64_t size_ = 0;
+    FileDescriptor file_;
+    uint64_t size_;
     std::unique_ptr<char[]> window_;
     uint64_t start_ = 0, end_ = 0; ///< of the window in the file
 };

@@ -11,6 +11,9 @@
 
 namespace zel::container {
 
+/// What stays free on the disk whenever a file grows, for all the small things that HDF5 writes beside.
+inline constexpr uint64_t kSpareRoom = 1 << 20;
+
 /// One of the heaps that texts of variable length lie in.
 struct TextHeap
 {

@@ -55,6 +55,8 @@ public:
     hid_t group() const { return group_; }
     /// Whether the file may be changed. When it may not, that is logged: whoever asks is about to write.
     bool mayWrite() const;
+    /// The same for what makes the file grow, so the disk needs room for it. `name` is for the record.
+    bool mayGrow(const std::string& name, uint64_t numBytes = 0);
 
     /// More than all datasets of an honest file have together, so that links can't ask for any amount.
     uint64_t getMostValuesInFile() const;
@@ -151,7 +153,6 @@ protected:
 
 private:
     bool isDataset(const Link& link) const;
-    bool mayWrite(const std::string& name, uint64_t numBytes) const;
     /// Writes a new dataset aside and then puts it in the place of the old one.
     bool replaceDataset(const std::string& name, hid_t type, hid_t space, hid_t creation, const void* values);
 };

@@ -14,7 +14,7 @@ namespace {
 
 bool failed(const std::string& name, const char* reason)
 {
-    ZEL_LOG(base::zelLogger, Error, "Dataset \"" << name << "\" can't be written: " << reason);
+    ZEL_LOG(base::zelLogger, Error, "\"" << name << "\" can't be written: " << reason);
     return false;
 }
 
@@ -70,9 +70,8 @@ bool GroupValues::mayWrite() const
     return writable;
 }
 
-// After a write that met a full disk, HDF5 may crash when the file is closed. What waits in its cache needs
-// room too.
-bool GroupValues::mayWrite(const std::string& name, uint64_t numBytes) const
+// HDF5 has some of what was written in its cache, which needs room too.
+bool GroupValues::mayGrow(const std::string& name, uint64_t numBytes)
 {
     if (!mayWrite())
         return false;
@@ -80,7 +79,8 @@ bool GroupValues::mayWrite(const std::string& name, uint64_t numBytes) const
     H5Fget_mdc_size(Hdf5Handle(H5Iget_file_id(group_)), nullptr, nullptr, &waiting, nullptr);
     std::error_code unknown;
     const uint64_t room = std::filesystem::space(settings_->path, unknown).available;
-    return unknown || (numBytes <= room && waiting <= room - numBytes) ||
+    const uint64_t reserved = waiting + kSpareRoom;
+    return unknown || (reserved <= room && numBytes <= room - reserved) ||
            failed(name, "the disk has no room for it");
 }
 
@@ -110,7 +110,7 @@ bool GroupValues::writeDataset(const std::string& name, const void* values, hid_
     for (const uint64_t extent : extents)
         if (__builtin_mul_overflow(numBytes, extent, &numBytes))
             numBytes = std::numeric_limits<uint64_t>::max();
-    if (!mayWrite(name, numBytes))
+    if (!mayGrow(name, numBytes))
         return false;
 
     if (const OpenDataset present(group_, name, settings_);
@@ -151,7 +151,7 @@ bool GroupValues::writeStringDataset(const std::string& name, const base::Encode
     constexpr size_t kLargestCompact = 65'531;
     const Hdf5Handle creation =
         size <= kLargestCompact ? compactLayout() : Hdf5Handle(H5Pcreate(H5P_DATASET_CREATE));
-    return mayWrite(name, size) &&
+    return mayGrow(name, size) &&
            replaceDataset(name, textType(size, text.isUtf8), Hdf5Handle(H5Screate(H5S_SCALAR)), creation,
                           text.bytes.c_str());
 }
@@ -168,7 +168,7 @@ bool GroupValues::writeEncodedStringList(const std::string& name, const StringLi
         numBytes += text.size() + 32; // with the reference to it
     }
     const hsize_t count = texts.size();
-    return mayWrite(name, numBytes) &&
+    return mayGrow(name, numBytes) &&
            replaceDataset(name, textType(H5T_VARIABLE, list.isUtf8),
                           Hdf5Handle(H5Screate_simple(1, &count, nullptr)), H5P_DEFAULT, texts.data());
 }
@@ -218,12 +218,12 @@ bool GroupValues::writeDatasetFlags(const std::string& name)
 
 bool GroupValues::writeInt32Attribute(const std::string& name, int32_t value)
 {
-    return mayWrite() && container::writeInt32Attribute(group_, name, value);
+    return mayGrow(name) && container::writeInt32Attribute(group_, name, value);
 }
 
 bool GroupValues::writeStringAttribute(const std::string& name, const base::EncodedString& text)
 {
-    if (!mayWrite())
+    if (!mayGrow(name))
         return false;
     removeAttribute(group_, name);
     return container::writeStringAttribute(group_, name, text);

@@ -3,7 +3,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "container/reading_driver.h"
+#include "container/file_driver.h"
 
 namespace zel::container {
 namespace {
@@ -64,6 +64,7 @@ Hdf5Handle createHdf5File(const std::filesystem::path& path)
 {
     const QuietHdf5 quiet;
     const Hdf5Handle access = makeFileAccess();
+    checkHdf5Status("Set HDF5 file driver", useFileDriver(access));
     return requireOpened(H5Fcreate(path.string().c_str(), H5F_ACC_EXCL, H5P_DEFAULT, access));
 }
 
@@ -71,16 +72,19 @@ Hdf5Handle openHdf5File(const std::filesystem::path& path, bool readOnly)
 {
     const QuietHdf5 quiet;
     const Hdf5Handle access = makeFileAccess();
-    if (readOnly)
-        checkHdf5Status("Set HDF5 file driver", useReadingDriver(access));
-    return requireOpened(H5Fopen(path.string().c_str(), readOnly ? H5F_ACC_RDONLY : H5F_ACC_RDWR, access));
+    checkHdf5Status("Set HDF5 file driver", useFileDriver(access));
+    Hdf5Handle file =
+        requireOpened(H5Fopen(path.string().c_str(), readOnly ? H5F_ACC_RDONLY : H5F_ACC_RDWR, access));
+    if (!readOnly)
+        reuseFreeParts(file);
+    return file;
 }
 
 Hdf5Handle openHdf5Image(const void* image, size_t size)
 {
     const QuietHdf5 quiet;
     const Hdf5Handle access = makeFileAccess();
-    checkHdf5Status("Set HDF5 memory buffer", useReadingDriver(access, image, size));
+    checkHdf5Status("Set HDF5 memory buffer", useFileDriver(access, image, size));
     return requireOpened(H5Fopen("image in memory", H5F_ACC_RDONLY, access));
 }
 

@@ -178,10 +178,10 @@ void ZelBaseNode::release(ZelBaseNode& child)
 ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::string_view typeKey,
                                       bool overwrite)
 {
-    if (!mayWrite() || !group_)
+    const std::string name = toChildName(requestedName);
+    if (!mayGrow(name) || !group_)
         return nullptr;
     auto node = createRegisteredNode(typeKey);
-    const std::string name = toChildName(requestedName);
     if (!node || !isChildName(name) || depth() >= kMaxTreeDepth)
         return nullptr;
     const bool isTaken = hasChild(name);

@@ -1,13 +1,11 @@
 #include "container/text_heap.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 #include <string_view>
 #include <vector>
 
-#include "container/reading_driver.h"
+#include "container/file_driver.h"
 #include "container/stored_text.h"
 
 namespace zel::container {
@@ -84,8 +82,7 @@ std::vector<TextReference> readReferences(hid_t object, uint64_t count, const Fi
 class StoredHeaps
 {
 public:
-    StoredHeaps(hid_t object, const FileSettings& settings)
-        : file_(H5Iget_file_id(object)), readOnly_(settings.readOnly)
+    explicit StoredHeaps(hid_t object) : file_(H5Iget_file_id(object))
     {
         const Hdf5Handle creation(H5Fget_create_plist(file_));
         size_t addressSize = 0;
@@ -96,13 +93,7 @@ public:
     uint64_t fileSize() const { return fileSize_; }
     bool read(uint64_t address, char* to, uint64_t size) const
     {
-        address += origin_;
-        if (readOnly_)
-            return findFileBytes(file_)->read(address, to, size);
-        void* file = nullptr;
-        return H5Fget_vfd_handle(file_, H5P_DEFAULT, &file) >= 0 &&
-               pread(*static_cast<int*>(file), to, size, static_cast<off_t>(address)) ==
-                   static_cast<ssize_t>(size);
+        return findFileBytes(file_)->read(address + origin_, to, size);
     }
     /// The size of a heap or of a text, at byte 8 of its header. Files choose how many bytes it has.
     uint64_t sizeAt(const char* header) const
@@ -112,7 +103,6 @@ public:
 
 private:
     Hdf5Handle file_;
-    bool readOnly_;
     hsize_t origin_ = 0; ///< where addresses count from: what lies before belongs to others
     size_t numberSize_ = 0;
     hsize_t fileSize_ = 0;
@@ -181,9 +171,9 @@ bool areSound(std::vector<TextReference> references, hid_t object, const FileSet
     std::ranges::sort(references, {}, &TextReference::heap);
     // What HDF5 has in memory is sound when it came from sound bytes. New texts may not have reached the file
     // yet.
-    return areSound(references, StoredHeaps(object, settings), known) ||
+    return areSound(references, StoredHeaps(object), known) ||
            (!settings.readOnly && H5Fflush(object, H5F_SCOPE_LOCAL) >= 0 &&
-            areSound(references, StoredHeaps(object, settings), known));
+            areSound(references, StoredHeaps(object), known));
 }
 
 } // namespace

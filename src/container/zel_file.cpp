@@ -7,6 +7,7 @@
 #include "base/logging.h"
 #include "base/names.h"
 #include "container/attribute_values.h"
+#include "container/file_driver.h"
 #include "container/format_version.h"
 #include "container/hdf5_file.h"
 #include "container/material_node.h"
@@ -64,9 +65,17 @@ ZelFile::ZelFile(const void* data, size_t size, bool onDemand) : onDemand_(onDem
 
 ZelFile::~ZelFile()
 {
+    // The host's callback may throw, and the file closes all the same.
     try {
         ZEL_LOG(base::zelLogger, Info, "Closing Zel file" << quotePathForMessage(path_, false));
-    } catch (...) { // the host's callback may throw, and the file closes all the same
+    } catch (...) {
+    }
+    const bool isChanging = root_ && !isReadOnly() && H5Iis_valid(hdf5File_) > 0; // until a host's H5close
+    releaseNodes();
+    try {
+        if (isChanging && !closeChanged(std::move(hdf5File_)))
+            reportFullDisk();
+    } catch (...) {
     }
     close();
 }
@@ -91,16 +100,23 @@ void ZelFile::open(Hdf5Handle file, const std::string& rootName, bool isNew)
         writeVersion({1, 0, 0});
     else
         judgeFileVersion(version);
+    if (isNew && !commit())
+        throw std::runtime_error("File could not be created");
     if (!onDemand_)
         TreeLoader().loadNodeTree(*root_);
 }
 
-void ZelFile::close()
+void ZelFile::releaseNodes()
 {
     colorSpecs_.clear();
     root_ = nullptr;
     nodesOfGroups_.clear();
     nodes_.clear();
+}
+
+void ZelFile::close()
+{
+    releaseNodes();
     hdf5File_.close();
     lock_ = {};
 }
@@ -161,6 +177,24 @@ void ZelFile::writeVersion(const Version& version)
     for (size_t i = 0; i < std::size(numbers); ++i)
         if (!writeInt32Attribute(root_->group(), kVersionAttributes[i], numbers[i]))
             throw std::runtime_error("The version could not be written");
+}
+
+bool ZelFile::reserveRoom()
+{
+    return container::reserveRoom(hdf5File_) || reportFullDisk();
+}
+
+bool ZelFile::commit()
+{
+    return commitChanges(hdf5File_) || reportFullDisk();
+}
+
+bool ZelFile::reportFullDisk() const
+{
+    ZEL_LOG(base::zelLogger, Error,
+            "Zel file" << quotePathForMessage(settings_->path, true)
+                       << ": The disk has no room for the changes");
+    return false;
 }
 
 std::shared_ptr<const ColorSpecCacheEntry> ZelFile::findColorSpecCacheEntry(const std::string& path) const

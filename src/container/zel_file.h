@@ -49,6 +49,15 @@ public:
     /// data are laid out as it says.
     void updateFileVersion();
 
+    // Changes wait until `commit` brings them to the disk, all of them or none: a process that is killed, or
+    // a disk without room, leaves the file as it was after the last one. To replace something, write what is
+    // new beside it, ask `reserveRoom`, exchange the two and `commit`.
+
+    /// Whether `commit` will find room for all changes so far, and for a few small ones more.
+    bool reserveRoom();
+    /// Whether the changes are on the disk now. If not, they are kept, and tried again when the file closes.
+    bool commit();
+
     // The colour specifications that were read from the file's nodes or stored into them, by the nodes'
     // paths. They are shared with whoever else holds them, in other files too.
 
@@ -64,9 +73,11 @@ private:
 
     void open(Hdf5Handle file, const std::string& rootName, bool isNew);
     void writeVersion(const Version& version);
+    bool reportFullDisk() const;
     ZelBaseNode* keep(std::unique_ptr<ZelBaseNode> node);
     /// The node and, in a file opened on demand, those that were made for other ways to its group.
     std::vector<ZelBaseNode*> nodesOfGroup(ZelBaseNode& node);
+    void releaseNodes();
     void close();
 
     std::filesystem::path path_;

@@ -19,6 +19,9 @@ using base::TextureOrigin;
 using container::ZelRepresentationNode;
 using container::ZelResourceNode;
 
+/// Of an image that can be read.
+constexpr int kMaxExtent = 65536;
+
 constexpr char kNoSuchImage[] =
     "Invalid value for iImageIdx: No preview image with given index found in Zel file";
 
@@ -51,7 +54,6 @@ struct ImageInfo
 
 ImageInfo readInfo(const ZelResourceNode& image)
 {
-    constexpr uint64_t kMaxExtent = 65536;
     const TextureChannel type = nodes::readImageNodeType(image, TextureChannel::Color);
     require(type == TextureChannel::Color || type == TextureChannel::ColorAlpha,
             "Zel preview image cannot be read since it has an unknown type");
@@ -175,7 +177,8 @@ int zelStorePreviewImage(ZelRepresentationHandle* hZelRepresentation, const floa
     return guarded("zelStorePreviewImage", -1, [&] {
         ZelRepresentationNode& representation = requireRepresentation(hZelRepresentation);
         require(pImage, "Invalid value for pImage");
-        require(iWidth >= 1 && iHeight >= 1, "Invalid value for iWidth / iHeight");
+        require(iWidth >= 1 && iHeight >= 1 && iWidth <= kMaxExtent && iHeight <= kMaxExtent,
+                "Invalid value for iWidth / iHeight");
         require(iChannels == 3 || iChannels == 4, "Invalid value for iChannels");
         const auto source = requireColorSpace(sSourceColorSpace, "Invalid value for sSourceColorSpace");
         const TextureOrigin origin = requireOrigin(iTextureOrigin);

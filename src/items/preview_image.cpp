@@ -9,6 +9,7 @@
 #include "color/spectrum_nodes.h"
 #include "container/material_node.h"
 #include "container/node_paths.h"
+#include "container/zel_file.h"
 #include "items/format_version_rules.h"
 #include "items/representation_parts.h"
 #include "nodes/legacy_layouts.h"
@@ -178,12 +179,12 @@ bool storePreviewImage(const PreviewImage& preview, ZelRepresentationNode& repre
         representation, name, version,
         {dropsAlpha ? opaque : preview.image, preview.sizeMM, preview.textureOrigin, keepsAlpha, colorSpec});
     // The old parameters belong to the old image, which stays when the new one can't be written.
-    if (!stored.empty()) {
-        const auto* parametersNode = writePreviewParameters(representation, name, parameters);
-        for (container::ZelBaseNode* node : stored)
-            container::setPreviewImageParametersLink(*node, parametersNode);
-    }
-    return !stored.empty();
+    if (stored.empty())
+        return false;
+    const auto* parametersNode = writePreviewParameters(representation, name, parameters);
+    for (container::ZelBaseNode* node : stored)
+        container::setPreviewImageParametersLink(*node, parametersNode);
+    return representation.file()->commit();
 }
 
 } // namespace zel::items

@@ -152,7 +152,7 @@ public:
             "new", [&](const std::string& taken) { return previews->hasChild(taken); }, "_");
         node_ =
             dynamic_cast<ZelMipMapNode*>(previews->createChild(name, ZelMipMapNode::staticTypeKey(), false));
-        isComplete_ = node_ && writePreview(*node_, preview);
+        isComplete_ = node_ && writePreview(*node_, preview) && node_->file()->reserveRoom();
     }
     ~NewPreview()
     {
@@ -210,7 +210,7 @@ Nodes writeLegacyPreview(ZelRepresentationNode& representation, const std::strin
     const bool isWritten = writePixels(*node, image) && node->writeDatasetFlags("Data") &&
                            nodes::setWidthMM(*node, static_cast<float>(preview.sizeMM.width)) &&
                            nodes::setHeightMM(*node, static_cast<float>(preview.sizeMM.height)) &&
-                           writeLink(*node, "ColorSpec", preview.colorSpec);
+                           writeLink(*node, "ColorSpec", preview.colorSpec) && node->file()->reserveRoom();
     ZelBaseNode* published =
         isWritten && replacesDefault ? container::moveTo(node, previews, "0", true) : node;
     if (isWritten && published)

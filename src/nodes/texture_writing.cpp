@@ -8,6 +8,7 @@
 #include "base/half_conversion.h"
 #include "base/names.h"
 #include "container/node_editing.h"
+#include "container/zel_file.h"
 #include "nodes/axis_permutation.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/texture_layout.h"
@@ -86,7 +87,8 @@ ZelResourceNode* fillAs(ZelResourceNode& resource, const std::function<bool(Node
     // The names that held for the old data hold for the new ones.
     const auto layout = readLayout(resource);
     const bool isComplete =
-        (!isTexture(*node) || layout.empty() || node->writeWideStringList("Layout", layout)) && fill(*node);
+        (!isTexture(*node) || layout.empty() || node->writeWideStringList("Layout", layout)) && fill(*node) &&
+        node->file()->reserveRoom();
     if (isComplete && container::moveTo(node, parent, resource.name(), true))
         return node;
     parent->removeChild(aside);
@@ -100,15 +102,16 @@ bool replaceLevels(ZelMipMapNode& mipMap, size_t count, const std::function<bool
         return false;
     std::vector<uint64_t> added(count);
     std::iota(added.begin(), added.end(), mipMap.getNumChildren());
-    for (size_t i = 0; i < count; ++i) {
+    bool areWritten = true;
+    for (size_t i = 0; i < count && areWritten; ++i) {
         auto* level = mipMap.appendElement(ZelDataNode::staticTypeKey());
-        if (level && fill(*level, i))
-            continue;
-        for (const uint64_t number : added)
-            mipMap.removeChild(base::toDecimalString(number));
-        return false;
+        areWritten = level && fill(*level, i);
     }
-    return container::reorderEnumerationChildren(mipMap, added);
+    if (areWritten && mipMap.file()->reserveRoom())
+        return container::reorderEnumerationChildren(mipMap, added);
+    for (const uint64_t number : added)
+        mipMap.removeChild(base::toDecimalString(number));
+    return false;
 }
 
 ZelResourceNode* write(ZelResourceNode& resource, Levels levels, const Extents& furtherExtents, bool half)

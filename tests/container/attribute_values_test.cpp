@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/changing_file.h"
 #include "support/zel_file_builder.h"
 
 namespace zel::container {
@@ -15,7 +16,7 @@ void storeAttribute(hid_t object, const char* name, hid_t type, hid_t space, con
 
 TEST(AttributeValues, OtherShapesAreUnreadable)
 {
-    const test::ZelFileBuilder file;
+    const test::ChangingFile file;
     const FileSettings settings(false, "on disk");
     const hsize_t count = 4;
     const Hdf5Handle four(H5Screate_simple(1, &count, nullptr));
@@ -61,7 +62,7 @@ TEST(AttributeValues, TextsOfFixedLengthEndWhereTheirFillingBegins)
 
 TEST(AttributeValues, NullTextIsEmpty)
 {
-    const test::ZelFileBuilder file;
+    const test::ChangingFile file;
     const FileSettings settings(false, "on disk");
     const Hdf5Handle type(H5Tcopy(H5T_C_S1));
     H5Tset_size(type, H5T_VARIABLE);
@@ -74,7 +75,7 @@ TEST(AttributeValues, NullTextIsEmpty)
 
 TEST(AttributeValues, WrittenValuesReadBack)
 {
-    const test::ZelFileBuilder file;
+    const test::ChangingFile file;
     const FileSettings settings(false, "on disk");
     EXPECT_TRUE(writeInt32Attribute(file.id(), "zel.version.minor", -7));
     EXPECT_EQ(readInt32Attribute(file.id(), "zel.version.minor"), -7);

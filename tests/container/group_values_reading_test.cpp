@@ -8,6 +8,7 @@
 #include <random>
 
 #include "support/captured_log.h"
+#include "support/changing_file.h"
 #include "support/zel_file_builder.h"
 
 namespace zel::container {
@@ -18,7 +19,7 @@ using base::half;
 /// The values of the root of a file that a test builds.
 struct GroupValuesReading : testing::Test
 {
-    test::ZelFileBuilder file;
+    test::ChangingFile file;
     FileSettings settings{false, "on disk"};
     GroupValues values{Hdf5Handle(H5Gopen2(file.id(), ".", H5P_DEFAULT)), settings};
 
@@ -399,9 +400,10 @@ TEST_F(GroupValuesReading, DataOfOtherFilesAreRefused)
     other.set("data", uint64_t{42});
     const std::string otherPath = other.save(folder / "other.zel");
 
-    file.externalLink("linked", otherPath, "data");
+    const test::ZelFileBuilder builder;
+    builder.externalLink("linked", otherPath, "data");
     // Virtual datasets take a file that is open for newer forms than the builder's.
-    const Hdf5Handle reopened(H5Fopen(file.save(folder / "file.zel").c_str(), H5F_ACC_RDWR, H5P_DEFAULT));
+    const Hdf5Handle reopened(H5Fopen(builder.save(folder / "file.zel").c_str(), H5F_ACC_RDWR, H5P_DEFAULT));
     values = GroupValues(Hdf5Handle(H5Gopen2(reopened, "/", H5P_DEFAULT)), settings);
     const Hdf5Handle external(H5Pcreate(H5P_DATASET_CREATE));
     H5Pset_external(external, secret.c_str(), 0, 8);

@@ -7,6 +7,7 @@
 #include "container/attribute_values.h"
 #include "container/hdf5_objects.h"
 #include "support/captured_log.h"
+#include "support/changing_file.h"
 #include "support/zel_file_builder.h"
 
 namespace zel::container {
@@ -17,7 +18,7 @@ using base::half;
 /// The values of the root of a file that may be changed.
 struct GroupValuesWriting : testing::Test
 {
-    test::ZelFileBuilder file;
+    test::ChangingFile file;
     FileSettings settings{false, "on disk"};
     GroupValues values{Hdf5Handle(H5Gopen2(file.id(), ".", H5P_DEFAULT)), settings};
 

@@ -214,6 +214,20 @@ TEST(PreviewImages, AReadOnlyFileTakesNoneAndStaysAsItIs)
     EXPECT_EQ(std::filesystem::last_write_time(fixture.path), time);
 }
 
+TEST(PreviewImages, NoneIsStoredThatCouldNotBeRead)
+{
+    const Fixture fixture;
+    ASSERT_EQ(fixture.store(kRedOverGreen, 1, 2), 1);
+    const Floats row(65537 * 3);
+    CapturedLog log;
+    EXPECT_EQ(fixture.store(row, 65537, 1), -1);
+    EXPECT_EQ(fixture.store(row, 1, 65537), -1);
+    const auto records = log.take();
+    ASSERT_EQ(records.size(), 2);
+    EXPECT_NE(records[0].find("Invalid value for iWidth / iHeight"), std::string::npos);
+    EXPECT_EQ(zelGetNumPreviewImages(fixture.representation), 1);
+}
+
 TEST(PreviewImages, RefusalsNameTheArgument)
 {
     const Fixture fixture;

@@ -32,6 +32,8 @@ std::string expandTypeKey(std::string_view words);
 class GroupBuilder
 {
 public:
+    /// Owns the identifier of an open group or file.
+    explicit GroupBuilder(hid_t id) : id_(id) {}
     GroupBuilder(const GroupBuilder& other) : id_(other.id_) { H5Iinc_ref(id_); }
     GroupBuilder& operator=(const GroupBuilder&) = delete;
     ~GroupBuilder() { H5Idec_ref(id_); }
@@ -85,9 +87,6 @@ public:
 
     /// For what only one test needs.
     hid_t id() const { return id_; }
-
-protected:
-    explicit GroupBuilder(hid_t id) : id_(id) {}
 
 private:
     struct Kind

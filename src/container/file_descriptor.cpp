@@ -1,0 +1,77 @@
+#include "container/file_descriptor.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <system_error>
+
+namespace zel::container {
+namespace {
+
+/// Calls `transfer` until all bytes have moved or none does. Answers how many are left; -1 for a failure.
+template <class Transfer>
+ssize_t moveBytes(uint64_t address, size_t size, const Transfer& transfer)
+{
+    for (size_t done = 0; done < size;) {
+        const ssize_t count = transfer(done, size - done, static_cast<off_t>(address + done));
+        if (count == 0)
+            return static_cast<ssize_t>(size - done);
+        if (count < 0 && errno != EINTR)
+            return -1;
+        done += count < 0 ? 0 : count;
+    }
+    return 0;
+}
+
+} // namespace
+
+FileDescriptor::FileDescriptor(const std::filesystem::path& path, int flags)
+    : id_(open(path.c_str(), flags | O_CLOEXEC, 0666))
+{
+    if (id_ < 0)
+        throw std::system_error(errno, std::generic_category());
+}
+
+FileDescriptor::~FileDescriptor()
+{
+    close(id_);
+}
+
+uint64_t FileDescriptor::size() const
+{
+    struct stat status
+    {
+    };
+    return fstat(id_, &status) < 0 ? 0 : status.st_size;
+}
+
+bool FileDescriptor::read(uint64_t address, void* to, size_t size) const
+{
+    auto* bytes = static_cast<char*>(to);
+    const ssize_t missing = moveBytes(address, size, [&](size_t done, size_t count, off_t place) {
+        return pread(id_, bytes + done, count, place);
+    });
+    if (missing > 0)
+        std::memset(bytes + size - missing, 0, missing);
+    return missing >= 0;
+}
+
+bool FileDescriptor::write(uint64_t address, const void* from, size_t size) const
+{
+    const auto* bytes = static_cast<const char*>(from);
+    return moveBytes(address, size, [&](size_t done, size_t count, off_t place) {
+               return pwrite(id_, bytes + done, count, place);
+           }) == 0;
+}
+
+// Some network drives have no locks.
+bool FileDescriptor::lock(bool forWriting) const
+{
+    return flock(id_, (forWriting ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+} // namespace zel::container

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+
+namespace zel::container {
+
+/// Owns an open file of the system.
+class FileDescriptor
+{
+public:
+    /// `flags` are those of POSIX's open. Throws std::system_error when the file can't be opened.
+    FileDescriptor(const std::filesystem::path& path, int flags);
+    ~FileDescriptor();
+    FileDescriptor(const FileDescriptor&) = delete;
+    FileDescriptor& operator=(const FileDescriptor&) = delete;
+
+    operator int() const { return id_; }
+    uint64_t size() const;
+    /// Zeros fill up what lies behind the file's end. False when the disk refuses.
+    bool read(uint64_t address, void* to, size_t size) const;
+    bool write(uint64_t address, const void* from, size_t size) const;
+    /// Keeps others from writing, or from using the file at all; false when one of them has it open so.
+    bool lock(bool forWriting) const;
+
+private:
+    int id_;
+};
+
+} // namespace zel::container

@@ -1,0 +1,245 @@
+#include "container/file_driver.h"
+
+#include <atomic>
+#include <exception>
+#include <utility>
+
+#include "container/file_settings.h"
+#include "container/free_parts.h"
+#include "container/journaled_file.h"
+#include "container/metadata_check.h"
+
+namespace zel::container {
+namespace {
+
+/// What HDF5 keeps in the access list, unless the file is on disk.
+struct Image
+{
+    const void* bytes;
+    size_t size;
+};
+
+struct OpenFile : H5FD_t
+{
+    explicit OpenFile(std::unique_ptr<FileBytes> bytes) : H5FD_t(), bytes(withJournal(std::move(bytes))) {}
+    explicit OpenFile(std::unique_ptr<JournaledFile> file)
+        : H5FD_t(), changing(file.get()), bytes(std::move(file))
+    {
+    }
+
+    bool read(uint64_t address, void* to, size_t size, bool isMetadata)
+    {
+        // In a file that changes, some refer to what isn't written yet.
+        return bytes->read(address, to, size) &&
+               (!isMetadata || changing || check.accepts(to, size, *bytes, base_addr));
+    }
+    haddr_t allocate(hsize_t size);
+    void release(haddr_t address, hsize_t size);
+    bool commit();
+
+    JournaledFile* changing = nullptr; ///< the bytes, if they may change
+    std::unique_ptr<FileBytes> bytes;
+    MetadataCheck check;
+    haddr_t end = 0; ///< of what HDF5 believes to be the file
+    ByteRanges freeParts;
+    std::vector<H5F_sect_info_t> hdf5Parts; ///< free ones that HDF5 keeps for itself, for the next commit
+    bool* isCommitted = nullptr;            ///< tells whoever closes the file
+};
+
+haddr_t OpenFile::allocate(hsize_t size)
+{
+    if (const auto address = freeParts.take(size))
+        return *address;
+    end += size;
+    return end - size;
+}
+
+void OpenFile::release(haddr_t address, hsize_t size)
+{
+    freeParts.add(address, size);
+    end = freeParts.removeLast(end);
+}
+
+bool OpenFile::commit()
+{
+    ByteRanges unused = freeParts;
+    for (const H5F_sect_info_t& part : std::exchange(hdf5Parts, {}))
+        unused.add(base_addr + part.addr, part.size);
+    const std::vector<char> packed = packFreeParts(unused);
+    changing->write(end, packed.data(), packed.size());
+    if (!changing->commit(end + packed.size()))
+        return false;
+    changing->giveUp(end + packed.size(), std::move(unused));
+    return true;
+}
+
+OpenFile& opened(H5FD_t* file)
+{
+    return static_cast<OpenFile&>(*file);
+}
+
+const OpenFile& opened(const H5FD_t* file)
+{
+    return static_cast<const OpenFile&>(*file);
+}
+
+/// Answers `otherwise` for an exception, which may not cross HDF5.
+template <class Result, class Run>
+Result guarded(Result otherwise, Run&& run) noexcept
+{
+    try {
+        return run();
+    } catch (const std::exception&) {
+        return otherwise;
+    }
+}
+
+H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
+{
+    return guarded<H5FD_t*>(nullptr, [&] {
+        if (flags != H5F_ACC_RDONLY)
+            return new OpenFile(std::make_unique<JournaledFile>(path, (flags & H5F_ACC_CREAT) != 0));
+        const auto* image = static_cast<const Image*>(H5Pget_driver_info(access));
+        return new OpenFile(image ? copyFileBytes(image->bytes, image->size) : openFileBytes(path));
+    });
+}
+
+// HDF5 marks a file that is open for writing, and takes the mark away just before it closes the file. So the
+// last commit is here, also for a host that ends without closing its files.
+herr_t close(H5FD_t* closing)
+{
+    const std::unique_ptr<OpenFile> file(&opened(closing));
+    const bool isCommitted = guarded(false, [&] { return !file->changing || file->commit(); });
+    if (file->isCommitted)
+        *file->isCommitted = isCommitted;
+    return 0;
+}
+
+herr_t write(H5FD_t* file, H5FD_mem_t, hid_t, haddr_t address, size_t size, const void* from)
+{
+    return guarded(-1, [&] {
+        if (!opened(file).changing)
+            return -1;
+        opened(file).changing->write(address, from, size);
+        return 0;
+    });
+}
+
+std::atomic<hid_t> registeredDriver{H5I_INVALID_HID};
+
+/// HDF5 forgets its drivers when a host calls H5close.
+hid_t registerDriver()
+{
+    if (registeredDriver > 0)
+        return registeredDriver;
+    H5FD_class_t driver{};
+    driver.name = "zel";
+    driver.maxaddr = HADDR_MAX;
+    driver.fc_degree = H5F_CLOSE_STRONG;
+    driver.terminate = [] {
+        registeredDriver = H5I_INVALID_HID;
+        return herr_t{0};
+    };
+    driver.fapl_size = sizeof(Image);
+    driver.open = open;
+    driver.close = close;
+    driver.alloc = [](H5FD_t* file, H5FD_mem_t, hid_t, hsize_t size) { return opened(file).allocate(size); };
+    driver.free = [](H5FD_t* file, H5FD_mem_t, hid_t, haddr_t address, hsize_t size) {
+        opened(file).release(address, size);
+        return herr_t{0};
+    };
+    driver.get_eoa = [](const H5FD_t* file, H5FD_mem_t) { return opened(file).end; };
+    driver.set_eoa = [](H5FD_t* file, H5FD_mem_t, haddr_t end) {
+        opened(file).end = end;
+        return herr_t{0};
+    };
+    driver.get_eof = [](const H5FD_t* file, H5FD_mem_t) { return haddr_t{opened(file).bytes->size()}; };
+    driver.get_handle = [](H5FD_t* file, hid_t, void** handle) {
+        *handle = &opened(file);
+        return herr_t{0};
+    };
+    driver.read = [](H5FD_t* file, H5FD_mem_t type, hid_t, haddr_t address, size_t size, void* to) {
+        return guarded(false, [&] { return opened(file).read(address, to, size, type != H5FD_MEM_DRAW); })
+                   ? 0
+                   : -1;
+    };
+    driver.write = write;
+    driver.lock = [](H5FD_t* file, hbool_t) { return opened(file).bytes->lock() ? 0 : -1; };
+    // Free parts of any kind become one when they touch.
+    for (H5FD_mem_t& kind : driver.fl_map)
+        kind = H5FD_MEM_SUPER;
+    return registeredDriver = H5FDregister(&driver);
+}
+
+OpenFile& openFileOf(hid_t file)
+{
+    void* found = nullptr;
+    requireHdf5(H5Fget_vfd_handle(file, H5P_DEFAULT, &found));
+    return *static_cast<OpenFile*>(found);
+}
+
+/// What HDF5 has changed so far reaches the driver.
+OpenFile& flush(hid_t file)
+{
+    requireHdf5(H5Fflush(file, H5F_SCOPE_GLOBAL));
+    return openFileOf(file);
+}
+
+/// Only for a commit that follows at once: HDF5 gives free parts to the next data.
+OpenFile& prepareCommit(hid_t file)
+{
+    OpenFile& open = flush(file);
+    const ssize_t count = H5Fget_free_sections(file, H5FD_MEM_DEFAULT, 0, nullptr);
+    open.hdf5Parts.resize(count > 0 ? count : 0);
+    if (count > 0)
+        H5Fget_free_sections(file, H5FD_MEM_DEFAULT, open.hdf5Parts.size(), open.hdf5Parts.data());
+    return open;
+}
+
+} // namespace
+
+herr_t useFileDriver(const Hdf5Handle& access)
+{
+    return H5Pset_driver(access, registerDriver(), nullptr);
+}
+
+herr_t useFileDriver(const Hdf5Handle& access, const void* image, size_t size)
+{
+    const Image source{image, size};
+    return H5Pset_driver(access, registerDriver(), &source);
+}
+
+FileBytes* findFileBytes(hid_t file)
+{
+    return openFileOf(file).bytes.get();
+}
+
+void reuseFreeParts(hid_t file)
+{
+    OpenFile& open = openFileOf(file);
+    open.freeParts = readFreeParts(*open.bytes, open.end);
+    open.changing->giveUp(open.end + packFreeParts(open.freeParts).size(), open.freeParts);
+}
+
+bool reserveRoom(hid_t file)
+{
+    const QuietHdf5 quiet;
+    return flush(file).changing->reserveRoom(kSpareRoom);
+}
+
+bool commitChanges(hid_t file)
+{
+    const QuietHdf5 quiet;
+    return prepareCommit(file).commit();
+}
+
+bool closeChanged(Hdf5Handle file)
+{
+    const QuietHdf5 quiet;
+    bool isCommitted = false;
+    prepareCommit(file).isCommitted = &isCommitted;
+    file.close();
+    return isCommitted;
+}
+
+} // namespace zel::container

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "container/file_bytes.h"
+#include "container/hdf5_handle.h"
+
+namespace zel::container {
+
+// HDF5 reads and writes all files of the library through a driver of the library's own.
+//
+// HDF5's own drivers let it gather small reads of a file in one buffer. HDF5 1.10 loses its way there when a
+// damaged file refers to what lies nowhere, and writes past the buffer. This driver knows no such buffer.
+//
+// HDF5 has no journal, and after a write that failed it loses the file and ends the process. So all that it
+// writes goes to a JournaledFile, which refuses nothing, and only commitChanges brings it to the disk.
+
+/// Makes files that are opened with this access list be read and written by the driver.
+herr_t useFileDriver(const Hdf5Handle& access);
+/// The same for an image in memory, of which the file gets a copy. The name that it is opened by doesn't
+/// matter.
+herr_t useFileDriver(const Hdf5Handle& access, const void* image, size_t size);
+
+/// The bytes of a file that was opened so. They live as long as it is open.
+FileBytes* findFileBytes(hid_t file);
+
+// For files that may change.
+
+/// Lets new data have the room that earlier ones left. To be called when the file has just been opened.
+void reuseFreeParts(hid_t file);
+
+// These throw when HDF5 can't write what it has changed, which only a damaged file brings about.
+
+/// Whether the disk has room for everything that was written since the last commit, and a little more.
+bool reserveRoom(hid_t file);
+/// Whether everything is on the disk now. Otherwise the file there is as it was after the last commit.
+bool commitChanges(hid_t file);
+/// Commits the last changes, and closes the file whatever comes of it.
+bool closeChanged(Hdf5Handle file);
+
+} // namespace zel::container

@@ -1,0 +1,63 @@
+#include "container/free_parts.h"
+
+#include <libdeflate.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace zel::container {
+namespace {
+
+struct Header
+{
+    char magic[16] = "zel.free.parts";
+    uint64_t count = 0;
+    uint64_t checksum = 0;
+};
+struct Part
+{
+    uint64_t address, end;
+};
+
+uint32_t checksumOf(const std::vector<Part>& parts)
+{
+    return libdeflate_crc32(0, parts.data(), parts.size() * sizeof(Part));
+}
+
+} // namespace
+
+std::vector<char> packFreeParts(const ByteRanges& ranges)
+{
+    std::vector<Part> parts;
+    for (const auto& [address, end] : ranges.parts())
+        parts.push_back({address, end});
+    if (parts.empty())
+        return {};
+    Header header;
+    header.count = parts.size();
+    header.checksum = checksumOf(parts);
+    std::vector<char> packed(sizeof header + parts.size() * sizeof(Part));
+    std::memcpy(packed.data(), &header, sizeof header);
+    std::memcpy(packed.data() + sizeof header, parts.data(), parts.size() * sizeof(Part));
+    return packed;
+}
+
+ByteRanges readFreeParts(FileBytes& file, uint64_t address)
+{
+    Header header;
+    if (address + sizeof header > file.size() || !file.read(address, &header, sizeof header) ||
+        !std::ranges::equal(header.magic, Header().magic) ||
+        header.count > (file.size() - address - sizeof header) / sizeof(Part))
+        return {};
+    std::vector<Part> parts(header.count);
+    const auto isInside = [&](const Part& part) { return part.address < part.end && part.end <= address; };
+    if (!file.read(address + sizeof header, parts.data(), parts.size() * sizeof(Part)) ||
+        checksumOf(parts) != header.checksum || !std::ranges::all_of(parts, isInside))
+        return {};
+    ByteRanges ranges;
+    for (const auto& [start, end] : parts)
+        ranges.add(start, end - start);
+    return ranges;
+}
+
+} // namespace zel::container

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <vector>
+
+#include "container/byte_ranges.h"
+#include "container/file_bytes.h"
+
+namespace zel::container {
+
+// HDF5 forgets which parts of a file are free when the file closes. They are listed right behind the end of
+// what it knows of the file. Another program that changes the file cuts that list off.
+
+/// The list as it is stored; nothing for none.
+std::vector<char> packFreeParts(const ByteRanges& parts);
+/// The list at `address`; empty when there is none.
+ByteRanges readFreeParts(FileBytes& file, uint64_t address);
+
+} // namespace zel::container

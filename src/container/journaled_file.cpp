@@ -1,0 +1,165 @@
+#include "container/journaled_file.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <limits>
+#include <stdexcept>
+#include <utility>
+
+namespace zel::container {
+namespace {
+
+constexpr uint64_t kEndless = std::numeric_limits<uint64_t>::max() / 2;
+
+} // namespace
+
+JournaledFile::JournaledFile(const std::filesystem::path& path, bool create)
+    : file_(path, create ? O_RDWR | O_CREAT | O_EXCL : O_RDWR)
+{
+    if (!file_.lock(true))
+        throw std::runtime_error("Another process uses the file");
+    if (create)
+        uncommitted_ = std::filesystem::absolute(path);
+    size_ = file_.size();
+    if (auto journal = readJournal(*this)) {
+        pages_ = std::move(journal->pages);
+        size_ = journal->fileSize;
+        finishCommit();
+    } else {
+        giveUp(size_, {});
+    }
+}
+
+JournaledFile::~JournaledFile()
+{
+    std::error_code ignored;
+    if (!uncommitted_.empty())
+        std::filesystem::remove(uncommitted_, ignored);
+}
+
+bool JournaledFile::read(uint64_t address, void* to, size_t size)
+{
+    if (!file_.read(address, to, size))
+        return false;
+    layOver(pages_, address, to, size);
+    return true;
+}
+
+Page& JournaledFile::pageAt(uint64_t address)
+{
+    const auto [place, isNew] = pages_.try_emplace(address);
+    if (isNew) {
+        place->second.address = address;
+        file_.read(address, place->second.bytes.data(), Page::kSize);
+    }
+    return place->second;
+}
+
+/// The bytes from there on that can go to their place at once: the last commit doesn't need them, and no page
+/// in memory has them.
+uint64_t JournaledFile::countUnjournaled(uint64_t address) const
+{
+    const auto page = pages_.lower_bound(address / Page::kSize * Page::kSize);
+    const uint64_t end = page == pages_.end() ? kEndless : page->first;
+    return std::min(unused_.countFrom(address), std::max(end, address) - address);
+}
+
+void JournaledFile::write(uint64_t address, const void* from, size_t size)
+{
+    size_ = std::max(size_, address + size);
+    for (const auto* next = static_cast<const char*>(from); size > 0;) {
+        uint64_t count = std::min<uint64_t>(size, countUnjournaled(address));
+        // What the disk refuses waits in memory, too, and `commit` tells.
+        if (count == 0 || !file_.write(address, next, count)) {
+            const uint64_t offset = address % Page::kSize;
+            count = std::min<uint64_t>(size, Page::kSize - offset);
+            std::memcpy(pageAt(address - offset).bytes.data() + offset, next, count);
+        }
+        next += count;
+        address += count;
+        size -= count;
+    }
+}
+
+void JournaledFile::giveUp(uint64_t size, ByteRanges unused)
+{
+    if (hasUnfinishedJournal_)
+        return;
+    committedSize_ = size;
+    unused_ = std::move(unused);
+    unused_.add(size, kEndless);
+}
+
+bool JournaledFile::reserveRoom(uint64_t more)
+{
+    // Some drives can't tell, and refuse the write itself.
+    const auto reserve = [&](int mode, uint64_t address, uint64_t size) {
+        return fallocate(file_, mode, static_cast<off_t>(address), static_cast<off_t>(size)) == 0 ||
+               (errno != ENOSPC && errno != EDQUOT && errno != EFBIG);
+    };
+    // A page may lie in a gap of the file, and then its own place needs room as well.
+    for (const auto& [address, page] : pages_)
+        if (address < size_ && !reserve(FALLOC_FL_KEEP_SIZE, address, Page::kSize))
+            return false;
+    if (reserve(0, journalAddress(), journalSize(pages_) + more))
+        return true;
+    freeReservedRoom();
+    return false;
+}
+
+void JournaledFile::freeReservedRoom()
+{
+    [[maybe_unused]] const int status = ftruncate(file_, static_cast<off_t>(journalAddress()));
+}
+
+bool JournaledFile::isOnDisk(const Page& page) const
+{
+    Page stored;
+    return file_.read(page.address, stored.bytes.data(), Page::kSize) && stored.bytes == page.bytes;
+}
+
+bool JournaledFile::commit(uint64_t size)
+{
+    if (hasUnfinishedJournal_)
+        return false;
+    size_ = size;
+    std::erase_if(pages_, [&](const auto& page) { return page.first >= size || isOnDisk(page.second); });
+    if (pages_.empty() && size == committedSize_) {
+        freeReservedRoom();
+        return true;
+    }
+    if (!reserveRoom(0))
+        return false;
+    if (!writeJournal(file_, journalAddress(), pages_, size)) {
+        freeReservedRoom();
+        return false;
+    }
+    uncommitted_.clear();
+    finishCommit();
+    return true;
+}
+
+bool JournaledFile::writePages() const
+{
+    for (const auto& [address, page] : pages_)
+        if (!file_.write(address, page.bytes.data(), std::min(Page::kSize, size_ - address)))
+            return false;
+    return fdatasync(file_) == 0 && ftruncate(file_, static_cast<off_t>(size_)) == 0;
+}
+
+/// A page that can't be written to its place can still be had from the journal, which then has to stay.
+void JournaledFile::finishCommit()
+{
+    hasUnfinishedJournal_ = !writePages();
+    if (hasUnfinishedJournal_) {
+        unused_ = {};
+        return;
+    }
+    pages_.clear();
+    giveUp(size_, {});
+}
+
+} // namespace zel::container

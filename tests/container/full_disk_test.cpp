@@ -1,0 +1,183 @@
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <fstream>
+#include <random>
+#include <sstream>
+
+#include <gtest/gtest.h>
+
+#include "container/journal.h"
+#include "container/zel_file.h"
+#include "support/captured_log.h"
+#include "support/temporary_folder.h"
+#include "support/zel_file_builder.h"
+
+/// What the disk of all tests here claims to have free, unless it is negative.
+static int64_t claimedRoom = -1;
+
+// std::filesystem::space asks it.
+extern "C" [[gnu::visibility("default")]] int statvfs(const char* path, struct statvfs* status) noexcept
+{
+    const int folder = open(path, O_RDONLY | O_CLOEXEC);
+    const int result = fstatvfs(folder, status);
+    close(folder);
+    if (claimedRoom >= 0)
+        status->f_bavail = claimedRoom / status->f_frsize;
+    return result;
+}
+
+namespace zel::container {
+namespace {
+
+using test::CapturedLog;
+
+std::string readBytes(const std::filesystem::path& path)
+{
+    std::ostringstream bytes;
+    bytes << std::ifstream(path, std::ios::binary).rdbuf();
+    return std::move(bytes).str();
+}
+
+void writeBytes(const std::filesystem::path& path, const std::string& bytes)
+{
+    std::ofstream(path, std::ios::binary) << bytes;
+}
+
+/// Files can't grow beyond `size` while it lives.
+class FileSizeLimit
+{
+public:
+    explicit FileSizeLimit(rlim_t size) : handler_(std::signal(SIGXFSZ, SIG_IGN))
+    {
+        getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit limit{size, before_.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FileSizeLimit()
+    {
+        setrlimit(RLIMIT_FSIZE, &before_);
+        std::signal(SIGXFSZ, handler_);
+    }
+
+private:
+    rlimit before_{};
+    void (*handler_)(int);
+};
+
+TEST(FullDisk, GroupsAndValuesAskForRoomFirst)
+{
+    const test::TemporaryFolder folder;
+    ZelFile file(folder / "file.zel", false, false);
+    CapturedLog log;
+    for (const int64_t room : {0, 4096, 1 << 20}) {
+        claimedRoom = room;
+        EXPECT_EQ(file.root()->createChild("child", "org.zelmd.Regular", false), nullptr) << room;
+        EXPECT_FALSE(file.root()->writeInt32Attribute("number", 1)) << room;
+        EXPECT_FALSE(file.root()->writeStringDataset("text", {"text"})) << room;
+        EXPECT_EQ(log.take().size(), 3) << room;
+    }
+    claimedRoom = 2 << 20;
+    EXPECT_TRUE(file.root()->createChild("child", "org.zelmd.Regular", false));
+    claimedRoom = -1;
+}
+
+/// The limit isn't known before a write fails.
+TEST(FullDisk, AFileThatCantGrowStaysAsItWas)
+{
+    const test::TemporaryFolder folder;
+    std::vector<uint32_t> noise(100'000); // which can't be packed
+    std::ranges::generate(noise, std::mt19937());
+    const test::ZelFileBuilder builder;
+    builder.set("old", 1);
+    const auto path = builder.save(folder / "file.zel");
+    const std::string before = readBytes(path);
+    for (const size_t more : {0, 1000, 5000, 100'000, 390'000}) {
+        CapturedLog log;
+        {
+            const FileSizeLimit limit(before.size() + more);
+            ZelFile file(path, false, false);
+            ASSERT_TRUE(file.isUsable());
+            EXPECT_TRUE(file.root()->writeDataset("new", noise.data(), {{noise.size()}})) << "in memory";
+            EXPECT_FALSE(file.reserveRoom()) << more;
+            EXPECT_FALSE(file.commit()) << more;
+        }
+        EXPECT_EQ(log.take().size(), 3) << more << ": the last close tells it, too";
+        EXPECT_EQ(readBytes(path).substr(0, before.size()), before) << more;
+        const ZelFile reopened(path, true, false);
+        ASSERT_TRUE(reopened.isUsable()) << more;
+        EXPECT_EQ(reopened.root()->listDatasetNames(), std::vector<std::string>{"old"}) << more;
+    }
+    {
+        const FileSizeLimit limit(0);
+        EXPECT_FALSE(ZelFile(folder / "new.zel", false, false).isUsable());
+    }
+    EXPECT_FALSE(exists(folder / "new.zel")) << "a file that couldn't be created";
+}
+
+/// A process that ended while it wrote to the pages' places.
+TEST(InterruptedCommit, IsFinishedByWhoeverOpensTheFile)
+{
+    const test::TemporaryFolder folder;
+    const test::ZelFileBuilder builder;
+    builder.set("old", 1);
+    const auto path = builder.save(folder / "file.zel");
+    const std::string before = readBytes(path);
+    {
+        ZelFile file(path, false, false);
+        file.root()->writeStringDataset("new", {"text"});
+        file.root()->removeDataset("old");
+    }
+    const std::string after = readBytes(path);
+
+    Pages pages;
+    for (uint64_t address = 0; address < after.size(); address += Page::kSize) {
+        Page& page = pages[address];
+        page.address = address;
+        after.copy(page.bytes.data(), Page::kSize, address);
+    }
+    std::string interrupted = before;
+    interrupted.replace(0, 100, after, 0, 100);
+    interrupted.resize(std::max(before.size(), after.size()));
+    writeBytes(path, interrupted);
+    ASSERT_TRUE(writeJournal(FileDescriptor(path, O_RDWR), interrupted.size(), pages, after.size()));
+    const std::string journaled = readBytes(path);
+
+    const std::vector<std::string> expected{"new"};
+    EXPECT_EQ(ZelFile(journaled.data(), journaled.size(), false).root()->listDatasetNames(), expected);
+    EXPECT_EQ(ZelFile(path, true, false).root()->listDatasetNames(), expected);
+    EXPECT_EQ(readBytes(path), journaled) << "reading changes nothing";
+    EXPECT_EQ(ZelFile(path, false, false).root()->listDatasetNames(), expected);
+    EXPECT_EQ(readBytes(path), after);
+
+    // A journal that isn't whole was never needed.
+    writeBytes(path, before + journaled.substr(interrupted.size() + 1));
+    EXPECT_EQ(ZelFile(path, true, false).root()->listDatasetNames(), std::vector<std::string>{"old"});
+}
+
+TEST(LongLife, RoomThatOneSessionFreesIsUsedByTheNext)
+{
+    const test::TemporaryFolder folder;
+    const auto path = test::ZelFileBuilder().save(folder / "file.zel");
+    std::vector<uint8_t> bytes(50'000);
+    uintmax_t largest = 0;
+    for (size_t session = 0; session < 20; ++session) {
+        ZelFile file(path, false, false);
+        std::ranges::generate(bytes, std::mt19937(session));
+        const uint64_t size = bytes.size() - 500 * (session % 3); // never the same extents twice
+        ASSERT_TRUE(file.root()->writeDataset("data", bytes.data(), {{size}}));
+        ASSERT_TRUE(file.commit());
+        largest = std::max(largest, file_size(path));
+    }
+    EXPECT_LT(largest, 4 * bytes.size()) << "the old data, the new ones, and what lies between";
+    std::vector<uint8_t> stored(49'500);
+    EXPECT_TRUE(ZelFile(path, true, false).root()->readDataset("data", stored.data(), stored.size()));
+    EXPECT_TRUE(std::equal(stored.begin(), stored.end(), bytes.begin()));
+}
+
+} // namespace
+} // namespace zel::container
