@@ -98,8 +98,12 @@ void list(benchmark::State& state, bool onDemand)
     }
 }
 
-BENCHMARK(bareOpens)->Arg(20'000)->Arg(40'000)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(list, onDemand, true)->Arg(20'000)->Arg(40'000)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(list, openedWhole, false)->Arg(20'000)->Arg(40'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(bareOpens)->Arg(2'000)->Arg(20'000)->Arg(40'000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(list, onDemand, true)->Arg(2'000)->Arg(20'000)->Arg(40'000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(list, openedWhole, false)
+    ->Arg(2'000)
+    ->Arg(20'000)
+    ->Arg(40'000)
+    ->Unit(benchmark::kMillisecond);
 
 } // namespace
