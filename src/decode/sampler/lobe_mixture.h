@@ -35,7 +35,7 @@ struct GgxFacets
         const float t = 1.0f + squaredSlope;
         return 1.0f / (brdf::kPi * area * cosHalf * cosHalf * cosHalf * t * t);
     }
-    /// Light along the surface spreads less than facets that it hides from each other would have it.
+    /// Draws get wider towards grazing views, where a lobe reflects more at its sides than its facets tell.
     static float widen(float cosView) { return 1.2f - 0.2f * std::sqrt(cosView); }
     static float diffuseProbability(float diffuse, float specular)
     {
