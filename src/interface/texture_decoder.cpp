@@ -7,7 +7,7 @@
 
 #include "container/node_registry.h"
 #include "container/type_key.h"
-#include "decode/texture/decoder_creation.h"
+#include "convert/decoder_creation.h"
 #include "decode/texture/texture_data.h"
 #include "interface/decoder_creation.h"
 #include "interface/text_output.h"
@@ -23,14 +23,14 @@ using decode::TextureEntry;
 /// What stands behind every TextureDecoder that hosts get.
 struct LoadedTextureDecoder final : TextureDecoder
 {
-    explicit LoadedTextureDecoder(decode::TextureDecoderWithProfile loaded) : loaded(std::move(loaded)) {}
+    explicit LoadedTextureDecoder(convert::TextureDecoderWithProfile loaded) : loaded(std::move(loaded)) {}
 
-    const decode::TextureDecoderWithProfile loaded;
+    const convert::TextureDecoderWithProfile loaded;
 };
 
 namespace {
 
-const decode::TextureDecoderWithProfile& loadedBehind(const TextureDecoder& handle)
+const convert::TextureDecoderWithProfile& loadedBehind(const TextureDecoder& handle)
 {
     return static_cast<const LoadedTextureDecoder&>(handle).loaded;
 }
@@ -45,7 +45,7 @@ TextureDecoder* load(container::ZelRepresentationNode& representation, const col
 {
     const auto conversions = base::conversionFlagsToSet(conversionFlags);
     ZelProgressCallbackListener listener(callback, userData);
-    return new LoadedTextureDecoder(decode::createAndLoadTextureDecoder(
+    return new LoadedTextureDecoder(convert::createAndLoadTextureDecoder(
         representation, {target, base::TextureOrigin::fromValue(textureOrigin)}, conversions, &listener));
 }
 
@@ -170,7 +170,7 @@ TextureDecoder* TextureDecoder::createLayerDecoder(int iLayerIndex, ProgressCall
     return guardedDecoding<TextureDecoder*>("TextureDecoder::createLayerDecoder", nullptr, [&] {
         ZelProgressCallbackListener listener(pProgressCallback, pUserData);
         const auto& [decoder, profile] = loadedBehind(*this);
-        decode::TextureDecoderWithProfile layer{decoder->createLayerDecoder(iLayerIndex, &listener), {}};
+        convert::TextureDecoderWithProfile layer{decoder->createLayerDecoder(iLayerIndex, &listener), {}};
         require(layer.decoder != nullptr, "TextureDecoder creation failed");
         if (static_cast<size_t>(iLayerIndex) < profile.layers.size())
             layer.profile = {profile.layers[iLayerIndex], base::ClearCoatCompatibilityProfile::None, {}};

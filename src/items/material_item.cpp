@@ -40,6 +40,12 @@ ZelMaterialItem::appendRepresentation(std::unique_ptr<ZelRepresentationItem> rep
     return representation ? representations_.emplace_back(adopt(std::move(representation))).get() : nullptr;
 }
 
+void ZelMaterialItem::replaceRepresentation(size_t index,
+                                            std::unique_ptr<ZelRepresentationItem> representation)
+{
+    representations_.at(index) = adopt(std::move(representation));
+}
+
 SizeMM ZelMaterialItem::getMinSizeMM() const
 {
     constexpr double kLargest = std::numeric_limits<double>::max();

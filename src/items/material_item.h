@@ -28,6 +28,8 @@ public:
     }
     /// Null for null.
     ZelRepresentationItem* appendRepresentation(std::unique_ptr<ZelRepresentationItem> representation);
+    /// Deletes the one at `index`, which must exist, as must the new one.
+    void replaceRepresentation(size_t index, std::unique_ptr<ZelRepresentationItem> representation);
 
     /// The smallest of the representations' largest sizes.
     SizeMM getMinSizeMM() const override;

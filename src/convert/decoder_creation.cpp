@@ -1,15 +1,18 @@
-#include "decode/texture/decoder_creation.h"
+#include "convert/decoder_creation.h"
 
 #include <stdexcept>
 
 #include "base/logging.h"
 #include "base/task_progress.h"
+#include "convert/representation_conversion.h"
 #include "decode/texture/decoder_registry.h"
-#include "items/conversion_planning.h"
 #include "items/format_version_rules.h"
 #include "nodes/representation_class.h"
 
-namespace zel::decode {
+namespace zel::convert {
+
+using decode::TextureDecoder;
+using decode::TextureTarget;
 
 namespace {
 
@@ -20,23 +23,30 @@ TextureDecoderWithProfile loadFromItem(const container::ZelRepresentationNode& r
                                        base::ProgressListener* listener)
 {
     ZEL_LOG(base::decodeLogger, Info,
-            "Loading data for Zel representation " << describeForLog(representation));
+            "Loading data for Zel representation " << decode::describeForLog(representation));
     // Before any texture is read.
     if (!items::isRepresentationVersionSupported(representation)) {
-        logUnsupportedRepresentation(nodes::getRepresentationClass(representation, true),
-                                     items::getEffectiveRepresentationVersion(representation));
+        decode::logUnsupportedRepresentation(nodes::getRepresentationClass(representation, true),
+                                             items::getEffectiveRepresentationVersion(representation));
         throw std::runtime_error(kFailure);
     }
     auto material = std::make_unique<items::ZelMaterialItem>(&representation);
     if (material->representations().empty())
         throw std::runtime_error("Loading of representation failed");
-    auto profile = getRepresentationItemInfo(*material->representations().front());
-    if (!computeNeededConversions(profile, allowed, {}).conversions.empty())
-        throw std::runtime_error("Requested conversion of representation failed");
 
     // Each conversion that is allowed counts as a part of the job, and the decoder as one more.
-    const double numParts = allowed.size() + 1;
-    const base::SubProgress loading(listener, allowed.size() / numParts, 1.0);
+    const double loadingStart = allowed.size() / (allowed.size() + 1.0);
+    if (!allowed.empty()) {
+        const base::SubProgress converting(listener, 0.0, loadingStart);
+        auto converted =
+            convertRepresentation(material->representations().front().get(), allowed, converting.listener());
+        if (!converted)
+            throw std::runtime_error("Requested conversion of representation failed");
+        material->replaceRepresentation(0, std::move(converted));
+        converting.progress(1.0);
+    }
+    auto profile = getRepresentationItemInfo(*material->representations().front());
+    const base::SubProgress loading(listener, loadingStart, 1.0);
     loading.progress(0.0);
     auto decoder = createTextureDecoderFromItem(std::move(material), target, loading.listener());
     if (!decoder)
@@ -50,7 +60,7 @@ TextureDecoderWithProfile loadFromNode(container::ZelRepresentationNode& represe
                                        base::ProgressListener* listener)
 {
     if (!decoder)
-        decoder = createTextureDecoderByKey(representation.typeKey());
+        decoder = decode::createTextureDecoderByKey(representation.typeKey());
     if (!decoder || !items::isRepresentationVersionSupported(representation) ||
         !decoder->loadFromNode(representation, target, listener))
         throw std::runtime_error(kFailure);
@@ -65,10 +75,10 @@ TextureDecoderWithProfile createAndLoadTextureDecoder(container::ZelRepresentati
                                                       base::ProgressListener* listener)
 {
     auto decoder =
-        createTextureDecoderByKey(nodes::getRepresentationClass(representation, true).narrowName());
+        decode::createTextureDecoderByKey(nodes::getRepresentationClass(representation, true).narrowName());
     return decoder && decoder->canCreateFromItem()
                ? loadFromItem(representation, target, allowed, listener)
                : loadFromNode(representation, std::move(decoder), target, listener);
 }
 
-} // namespace zel::decode
+} // namespace zel::convert

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <memory>
+
+#include "base/progress_listener.h"
+#include "items/representation_item.h"
+
+namespace zel::convert {
+
+/// A GGX material that looks like the paint without its flakes, below the same clear coat. Null where the
+/// item can't be converted. The listener may be null.
+std::unique_ptr<items::ZelRepresentationItem> convertCarPaint2ToGgx(items::ZelRepresentationItem& item,
+                                                                    base::ProgressListener* listener);
+
+} // namespace zel::convert

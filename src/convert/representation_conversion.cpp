@@ -1,0 +1,127 @@
+#include "convert/representation_conversion.h"
+
+#include "base/logging.h"
+#include "base/task_progress.h"
+#include "convert/car_paint_conversion.h"
+#include "convert/clear_coat_conversion.h"
+#include "convert/energy_preserving_ggx.h"
+#include "convert/spatially_constant.h"
+#include "items/conversion_planning.h"
+
+namespace zel::convert {
+
+using base::RepresentationConversion;
+using base::SubProgress;
+using items::RepresentationParameter;
+using items::ZelRepresentationItem;
+
+namespace {
+
+bool isSpatiallyVarying(const items::ZelItem& item)
+{
+    const auto [width, height] = item.getPixelSize();
+    const items::SizeMM size = item.getSizeMM();
+    return uint64_t{width} * height > 1 && size.width > 0 && size.height > 0;
+}
+
+/// Whether textures are left after the other conversions. Of a car paint, only those of its coat are.
+bool willVarySpatially(const ZelRepresentationItem& item, bool becomesGgx)
+{
+    if (!becomesGgx)
+        return isSpatiallyVarying(item);
+    const auto varies = [&](RepresentationParameter parameter) {
+        const items::ZelResourceItem* resource = item.getKeyedChild(parameter, true);
+        return resource && isSpatiallyVarying(*resource);
+    };
+    return varies(RepresentationParameter::ClearCoatNormal) || varies(RepresentationParameter::ClearCoatIor);
+}
+
+/// Runs the steps of a job one after another, each with its share of the progress.
+class Steps
+{
+public:
+    Steps(int32_t total, base::ProgressListener* listener) : total_(total), listener_(listener) {}
+
+    /// `weight`: how many of the job's parts the step counts for.
+    template <class Step>
+    bool run(Step&& step, int32_t weight = 1)
+    {
+        const SubProgress progress(listener_, done_ / total_, (done_ + weight) / total_);
+        if (!step(progress))
+            return false;
+        done_ += weight;
+        progress.progress(1.0);
+        return true;
+    }
+
+private:
+    double total_;
+    double done_ = 0.0;
+    base::ProgressListener* listener_;
+};
+
+} // namespace
+
+std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresentationItem* item,
+                                                             base::ConversionSet allowed,
+                                                             base::ProgressListener* listener)
+{
+    if (!item)
+        return nullptr;
+    auto converted = std::make_unique<ZelRepresentationItem>(*item, items::ResourceCopies::Shared);
+    const auto profile = getRepresentationItemInfo(*converted);
+    std::optional<bool> spatiallyVarying;
+    if (allowed.contains(RepresentationConversion::SvToUniform))
+        spatiallyVarying =
+            willVarySpatially(*item, allowed.contains(RepresentationConversion::Cpa2ToGgx) &&
+                                         profile.profile == base::CompatibilityProfile::CarPaint2);
+    const base::ConversionSet needed =
+        computeNeededConversions(profile, allowed, spatiallyVarying).conversions;
+    Steps steps(needed.size(), listener);
+    const auto runIfNeeded = [&](RepresentationConversion conversion, const char* announcement, auto&& step) {
+        if (!needed.contains(conversion))
+            return true;
+        ZEL_LOG(base::engineLogger, Info, announcement);
+        return steps.run(step);
+    };
+
+    const bool hasModel =
+        runIfNeeded(RepresentationConversion::Cpa2ToGgx,
+                    "Converting from CarPaint2 representation to SVBRDF representation",
+                    [&](const SubProgress& progress) {
+                        converted = convertCarPaint2ToGgx(*converted, progress.listener());
+                        return converted != nullptr;
+                    }) &&
+        runIfNeeded(RepresentationConversion::SvToUniform,
+                    "Converting from spatially varying to spatially constant representation",
+                    [&](const SubProgress& progress) {
+                        return convertToSpatiallyConstant(*converted, progress.listener());
+                    }) &&
+        runIfNeeded(RepresentationConversion::GgxToEpGgx,
+                    "Converting from SVBRDF representation to EnergyPreservingSVBRDF representation",
+                    [&](const SubProgress& progress) {
+                        return convertGgxToEpGgx(*converted, progress.listener());
+                    }) &&
+        runIfNeeded(
+            RepresentationConversion::EpGgxToGgx,
+            "Converting from EnergyPreservingSVBRDF representation to SVBRDF representation",
+            [&](const SubProgress& progress) { return convertEpGgxToGgx(*converted, progress.listener()); });
+    if (!hasModel)
+        return nullptr;
+
+    // One step leads from a refractive coat to the simple one.
+    const bool losesRefraction = needed.contains(RepresentationConversion::CoatingRefractToNoRefract);
+    const bool becomesSimple = needed.contains(RepresentationConversion::CoatingNoRefractToSimpleNoRefract);
+    if (!losesRefraction && !becomesSimple)
+        return converted;
+    using Coat = base::ClearCoatCompatibilityProfile;
+    const bool hasCoat = steps.run(
+        [&](const SubProgress& progress) {
+            return convertClearCoat(*converted, becomesSimple ? Coat::SimpleNoRefract : Coat::NoRefract,
+                                    progress);
+        },
+        losesRefraction + becomesSimple);
+    return hasCoat ? std::move(converted) : nullptr;
+}
+
+} // namespace zel::convert
