@@ -4,6 +4,8 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "items/sole_holder.h"
+
 namespace zel::items {
 
 using base::TextureChannel;
@@ -57,8 +59,8 @@ FactoredResource getParameterResourceAndFactor(const ZelRepresentationItem* item
                 ResourcePointer& part = resource->isTexture ? product.resource : product.factor;
                 if (!part)
                     part = std::make_shared<Resource>(*resource);
-                else if (!part->combine(*resource, ResourceOperation::Multiply))
-                    throw std::runtime_error("Resources could not be combined.");
+                else
+                    part->multiply(*resource);
             }
     if (!product.resource)
         product.resource = std::exchange(product.factor, nullptr);
@@ -136,6 +138,12 @@ base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resourc
     return found == resources.end() ? otherwise : (*found)->textureOrigin;
 }
 
+CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources)
+{
+    return {maxPixelSizeOf(resources), maxSizeMMOf(resources),
+            commonTextureOrigin(resources, base::TextureOrigin::BottomLeft)};
+}
+
 namespace {
 
 TexturePointer loadPlaced(const Resource& resource, const CommonPlacement& placement, bool isResized,
@@ -167,7 +175,11 @@ base::Texture<float> getTextureFromResourceItemScaled(const Resource* resource,
                                                       const CommonPlacement& placement,
                                                       uint64_t expectedChannels)
 {
-    return resource ? *loadPlaced(*resource, placement, true, expectedChannels) : base::Texture<float>();
+    if (!resource)
+        return {};
+    const TexturePointer texture = loadPlaced(*resource, placement, true, expectedChannels);
+    base::Texture<float>* own = asSoleHolder(texture);
+    return own ? std::move(*own) : *texture;
 }
 
 void storeTextureInResource(Resource& resource, base::Texture<float> texture, SizeMM sizeMM,

@@ -62,6 +62,8 @@ struct CommonPlacement
     SizeMM sizeMM;
     base::TextureOrigin origin;
 };
+/// Where all of them fit. Without any that has an origin, it is the bottom left.
+CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources);
 
 /// Texels to walk over. A constant has one, and a stride of 0.
 struct TexelWalk

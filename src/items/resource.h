@@ -128,7 +128,12 @@ public:
     /// This resource `operation` the other one, texel by texel, at the larger size. Nothing changes when it
     /// answers false.
     bool combine(const Resource& other, nodes::ResourceOperation operation);
+    // The same, but a refusal throws std::runtime_error.
+    Resource& multiply(const Resource& other);
+    Resource& divide(const Resource& other);
+    // Where nobody else holds the texels they change in place.
     void scaleValues(float factor);
+    void divideByConstant(float divisor);
     float minValue() const;
     float maxValue() const;
     float meanValue() const;

@@ -2,8 +2,10 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <stdexcept>
 
 #include "color/spectral_resampling.h"
+#include "items/sole_holder.h"
 #include "items/texture_resizing.h"
 
 namespace zel::items {
@@ -166,15 +168,51 @@ bool Resource::combine(const Resource& other, ResourceOperation operation)
     return true;
 }
 
+namespace {
+
+void combineOrThrow(Resource& resource, const Resource& other, ResourceOperation operation)
+{
+    if (!resource.combine(other, operation))
+        throw std::runtime_error("Resources could not be combined.");
+}
+
+template <class Change>
+void changeValues(std::vector<Resource::Plane>& planes, Change change)
+{
+    for (Resource::Plane& plane : planes) {
+        std::shared_ptr<MipChain> copy;
+        MipChain* levels = asSoleHolder(plane.levels);
+        if (!levels)
+            levels = (copy = std::make_shared<MipChain>(*plane.levels)).get();
+        for (base::Texture<float>& texture : *levels)
+            std::transform(texture.data(), texture.dataEnd(), texture.data(), change);
+        if (copy)
+            plane.levels = std::move(copy);
+    }
+}
+
+} // namespace
+
+Resource& Resource::multiply(const Resource& other)
+{
+    combineOrThrow(*this, other, ResourceOperation::Multiply);
+    return *this;
+}
+
+Resource& Resource::divide(const Resource& other)
+{
+    combineOrThrow(*this, other, ResourceOperation::Divide);
+    return *this;
+}
+
 void Resource::scaleValues(float factor)
 {
-    for (Plane& plane : planes) {
-        auto levels = std::make_shared<MipChain>(*plane.levels);
-        for (base::Texture<float>& texture : *levels)
-            for (float* value = texture.data(); value != texture.dataEnd(); ++value)
-                *value *= factor;
-        plane.levels = std::move(levels);
-    }
+    changeValues(planes, [factor](float value) { return value * factor; });
+}
+
+void Resource::divideByConstant(float divisor)
+{
+    changeValues(planes, [divisor](float value) { return value / divisor; });
 }
 
 namespace {

@@ -1,9 +1,9 @@
 // How a resource's planes become the texture that a caller wants.
 
 #include <algorithm>
-#include <atomic>
 
 #include "items/resource.h"
+#include "items/sole_holder.h"
 #include "items/texture_resizing.h"
 
 namespace zel::items {
@@ -113,18 +113,6 @@ void convertInPlace(Texture& texture, const color::ColorTransform* transform, bo
         if (top == bottom)
             convertTexels(transform, top, top + rowLength, numChannels, top);
     }
-}
-
-/// The object for its only holder, who may change it; null while others share it. Whatever is shared here was
-/// made without const.
-template <class T>
-T* asSoleHolder(const std::shared_ptr<const T>& object)
-{
-    if (object.use_count() != 1)
-        return nullptr;
-    // Another thread may have just let go of it.
-    std::atomic_thread_fence(std::memory_order_acquire);
-    return const_cast<T*>(object.get());
 }
 
 /// A texture on its way to what a request asks for: all that is left are its colours and the order of its

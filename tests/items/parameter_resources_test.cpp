@@ -91,12 +91,11 @@ TEST(ParameterResources, TexturesMeetAtTheLargestSize)
     const auto large = makeTexture({{{4, 1, 2, {1, 1, 2, 2, 3, 3, 4, 4}}}}, {20, 5});
     const auto constant = makeConstantResource(Floats{7}, TextureChannel::Lobe);
     const ResourcePointer resources[] = {nullptr, constant, small, large};
-    const CommonPlacement common{maxPixelSizeOf(resources), maxSizeMMOf(resources),
-                                 commonTextureOrigin(resources, TextureOrigin::BottomLeft)};
+    const CommonPlacement common = findCommonPlacement(resources);
     EXPECT_EQ(common.size.width, 4u);
     EXPECT_EQ(common.sizeMM.height, 10);
     EXPECT_EQ(common.origin, TextureOrigin::TopLeft);
-    EXPECT_EQ(commonTextureOrigin({resources, 2}, TextureOrigin::BottomLeft), TextureOrigin::BottomLeft);
+    EXPECT_EQ(findCommonPlacement({resources, 2}).origin, TextureOrigin::BottomLeft);
 
     const TexelWalk walk = getTextureFromResourceItem(small.get(), common, 1);
     EXPECT_EQ(valuesOf(walk.texture), (Floats{1, 2, 1, 2}));

@@ -83,6 +83,22 @@ TEST(ResourceArithmetic, RefusalsChangeNothing)
         EXPECT_FALSE(row->combine(*test.other, test.operation)) << test.name;
         EXPECT_EQ(row->getLevelExtent(0), (base::ImageExtents{65536, 1, 1, 1})) << test.name;
     }
+    EXPECT_THROW(row->multiply(Resource()), std::runtime_error);
+    EXPECT_THROW(row->divide(Resource()), std::runtime_error);
+}
+
+TEST(ResourceArithmetic, OnlyOwnTexelsChangeInPlace)
+{
+    const auto resource = makeTexture({{{1, 1, 2, {1, 3}}, {1, 1, 2, {2, 6}}}});
+    const float* texels = resource->loadTexture({})->data();
+    resource->divideByConstant(4);
+    EXPECT_EQ(resource->loadTexture({})->data(), texels);
+
+    Resource copy(*resource);
+    copy.divideByConstant(0.5f);
+    EXPECT_EQ(valuesOf(resource->loadTexture({})), (Floats{0.25f, 0.75f}));
+    EXPECT_EQ(valuesOf(copy.loadTexture({})), (Floats{0.5f, 1.5f}));
+    EXPECT_EQ(valuesOf(copy.loadTexture({.level = 1})), (Floats{1, 3}));
 }
 
 TEST(ResourceArithmetic, ColorsMeetInTheTexturesSpecification)
