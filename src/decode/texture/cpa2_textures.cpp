@@ -73,7 +73,8 @@ PropertyMap getProperties(const CarPaintBRDF& paint)
 bool Cpa2Textures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
                                 base::ProgressListener* listener)
 {
-    requireSeparateTextures(target);
+    if (target.system != TargetSystem::SeparateTextures)
+        throw std::runtime_error("TargetSystem not supported");
     const items::ZelRepresentationItem& item = *material->representations().front();
     if (!setup({1, 1}, item.getSizeMM(), target.colorSpec, target.origin))
         return false;

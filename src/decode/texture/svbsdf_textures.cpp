@@ -44,6 +44,9 @@ bool SvbsdfTextures::buildFromLayer(const brdf::CoatingLayer& coat, const Textur
                     .transmissionModel = spec.transmissionModel,
                     .transmissionVariant = spec.transmissionVariant};
 
+    // Shaders with packed textures have none for a layer of a stack.
+    if (target.system == TargetSystem::PackedGlsl)
+        return true;
     constexpr auto kDefault = brdf::MissingCoatTexture::Default;
     const struct
     {

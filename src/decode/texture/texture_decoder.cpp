@@ -8,10 +8,16 @@
 
 namespace zel::decode {
 
-void requireSeparateTextures(const TextureTarget& target)
+brdf::TextureCacheSettings getCoatTextureSettings(const TextureTarget& target)
 {
-    if (target.system != TargetSystem::SeparateTextures)
-        throw std::runtime_error("TargetSystem not supported");
+    brdf::TextureCacheSettings settings{.origin = target.origin, .colorSpec = target.colorSpec};
+    if (target.system == TargetSystem::PackedGlsl) {
+        // Sizes of 0 stand for the coat's own.
+        settings.pixelSize.emplace();
+        settings.sizeMM.emplace();
+        settings.keepUniformValues = false;
+    }
+    return settings;
 }
 
 bool TextureDecoder::createFromItem(std::unique_ptr<items::ZelMaterialItem> material,

@@ -2,6 +2,7 @@
 
 #include "base/model_enumerations.h"
 #include "base/progress_listener.h"
+#include "brdf/layers/texture_cache.h"
 #include "decode/target/decoder_base.h"
 #include "decode/texture/texture_entry.h"
 #include "items/material_item.h"
@@ -22,8 +23,8 @@ struct TextureTarget
     TargetSystem system = TargetSystem::SeparateTextures;
 };
 
-/// Throws std::runtime_error for shaders whose textures are packed.
-void requireSeparateTextures(const TextureTarget& target);
+/// How a coat's textures come for a shader. Those that it finds packed are all of one size.
+brdf::TextureCacheSettings getCoatTextureSettings(const TextureTarget& target);
 
 /// What a shader has to do with the textures. A model that the material lacks is empty.
 struct ShaderDescription

@@ -11,7 +11,6 @@ namespace zel::decode {
 bool TransmissiveLayeredTextures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> material,
                                                const TextureTarget& target, base::ProgressListener* listener)
 {
-    requireSeparateTextures(target);
     items::ZelRepresentationItem& item = *material->representations().front();
     if (!setup(item.getPixelSize(), item.getSizeMM(), target.colorSpec, target.origin))
         return false;
@@ -23,7 +22,7 @@ bool TransmissiveLayeredTextures::loadMaterial(std::unique_ptr<items::ZelMateria
         throw std::runtime_error("Layering operator is missing!");
     stack_ = brdf::readLayeredRepresentation(item, listener);
     if (stack_.coat)
-        stack_.coat->configureTextureCache({.origin = target.origin, .colorSpec = target.colorSpec});
+        stack_.coat->configureTextureCache(getCoatTextureSettings(target));
 
     description_.hasAlphaTransparency = stack_.alpha != nullptr;
     description_.hasDisplacement = stack_.height != nullptr;

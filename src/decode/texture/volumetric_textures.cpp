@@ -11,7 +11,8 @@ namespace zel::decode {
 bool VolumetricTextures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> material,
                                       const TextureTarget& target, base::ProgressListener* listener)
 {
-    requireSeparateTextures(target);
+    if (target.system != TargetSystem::SeparateTextures)
+        throw std::runtime_error("TargetSystem not supported");
     if (!setup({1, 1}, {}, target.colorSpec, target.origin))
         return false;
     targetSystem_ = target.system;
