@@ -75,6 +75,7 @@ bool GroupValues::mayGrow(const std::string& name, uint64_t numBytes)
 {
     if (!mayWrite())
         return false;
+    const QuietHdf5 quiet; // a removed node has no group
     size_t waiting = 0;
     H5Fget_mdc_size(Hdf5Handle(H5Iget_file_id(group_)), nullptr, nullptr, &waiting, nullptr);
     std::error_code unknown;

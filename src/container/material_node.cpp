@@ -79,9 +79,10 @@ ZelRepresentationNode* ZelMaterialNode::getPreferredRepresentation() const
 
 void ZelMaterialNode::removeUnreferencedResources(bool inEditMode)
 {
-    ZelMelidusEditNode* edit = findEditNode();
-    ZelBaseNode* inProgress = edit ? edit->find(kEditInProgress) : nullptr;
-    ZelBaseNode* user = inEditMode ? inProgress : this;
+    const ZelMelidusEditNode* edit = findEditNode();
+    ZelBaseNode* user = this; // with the work in progress, which looks up the material's resources too
+    if (inEditMode)
+        user = edit ? edit->find(kEditInProgress) : nullptr;
     ZelBaseNode* scope =
         findResourceScopeCollection(*this, inEditMode ? EditState::InProgress : EditState::Material);
     if (!user || !scope)
@@ -93,7 +94,7 @@ void ZelMaterialNode::removeUnreferencedResources(bool inEditMode)
             for (const std::string& location : readResourceLocations(*lookup))
                 if (const ZelBaseNode* resource = resolveResourceLocation(node, location))
                     referenced.insert(resource->id());
-        return inEditMode || &node != inProgress;
+        return true;
     });
 
     std::map<ObjectInfo::Id, bool> holders;

@@ -136,6 +136,8 @@ public:
     /// set; otherwise the answer is null, as it is for each failure.
     ZelBaseNode* moveChild(std::string_view name, ZelBaseNode* target, std::string_view targetName,
                            bool overwrite, bool allowAnyNumber);
+    /// Copies a child with everything below it, under a name that `target` has free. Null for each failure.
+    ZelBaseNode* copyChild(std::string_view name, ZelBaseNode& target, std::string_view targetName);
 
     /// What `find` answers about this node, kept until somebody writes to the file. That is one answer of
     /// each type.
@@ -179,6 +181,8 @@ private:
     ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
                        const ObjectInfo::Id& id) const;
     ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);
+    using Copies = std::map<ObjectInfo::Id, ZelBaseNode*>;
+    ZelBaseNode* adoptCopy(const ZelBaseNode& source, const std::string& name, Copies& copies);
     /// Whether the link of that name leads to the child of that name. In a file opened whole, a group with
     /// several links has one name everywhere, which another group's link may have too.
     bool isLinkedByName(const std::string& name) const;

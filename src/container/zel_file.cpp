@@ -160,7 +160,8 @@ void ZelFile::updateFileVersion()
         const auto* representations = material ? material->getRepresentations() : nullptr;
         for (size_t k = 0; representations && k < representations->getNumChildren(); ++k) {
             const Version version = material->getRepresentationVersion(k);
-            if (version >= kLowestRepresentationVersion && (lowest == Version() || version < lowest))
+            // The stamp must never keep the library itself out.
+            if (isSupportedRepresentationVersion(version) && (lowest == Version() || version < lowest))
                 lowest = version;
             if (k == 0 && version > Version{1, 0, 0})
                 floor = {1, 1, 0};

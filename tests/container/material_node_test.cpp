@@ -87,6 +87,11 @@ TEST(MaterialNode, FilesGetTheLowestVersionThatTheirRepresentationsNeed)
         {"first generation", {1, 5, 0}, {{{1, 0, 0}}}, {1, 0, 0}},
         {"just above it", {1, 0, 0}, {{{1, 0, 1}}}, {1, 1, 0}},
         {"unset versions don't count", {1, 0, 0}, {{{-1}, {1, 3, 0}}}, {1, 3, 0}},
+        {"what only a later library can read doesn't count",
+         {1, 0, 0},
+         {{{1, 100, 0}, {1, 3, 0}}},
+         {1, 3, 0}},
+        {"nothing else", {1, 4, 0}, {{{1, 100, 0}}}, {1, 1, 0}},
         {"empty", {1, 4, 0}, {}, {1, 0, 0}},
         {"old layout", {0, 9, 0}, {{{1, 4, 0}}}, {0, 9, 0}},
     };
@@ -154,7 +159,8 @@ TEST(MaterialNode, OnlyUnreferencedResourcesAreRemoved)
         material.removeUnreferencedResources(false);
         EXPECT_EQ(input->getNumChildren(), 1);
         const ZelBaseNode& resources = *material.findResources();
-        EXPECT_EQ(resources.listChildNames(), (Names{"Chunk", "Color", "Folder", "List", "Old"}));
+        EXPECT_EQ(resources.listChildNames(), (Names{"Chunk", "Color", "Edited", "Folder", "List", "Old"}))
+            << "the edit in progress needs one, too";
         EXPECT_EQ(resources.getChild("Color")->listChildNames(), (Names{"0", "1"}))
             << "a resource with its levels";
         EXPECT_EQ(resources.getChild("Folder")->listChildNames(), Names{"used"});

@@ -1,0 +1,85 @@
+#include <gtest/gtest.h>
+
+#include "support/captured_log.h"
+#include "support/opened_tree.h"
+
+namespace zel::container {
+namespace {
+
+using test::CapturedLog;
+using test::ZelFileBuilder;
+using Names = std::vector<std::string>;
+
+/// The tree below a node with the values in it: "a{text=...}(child child)".
+std::string describe(const ZelBaseNode& node)
+{
+    std::string text = node.name() + ":" + std::string(node.typeKey().substr(10)) + "{";
+    for (const std::string& name : node.listDatasetNames()) {
+        Names texts;
+        node.readStringListDataset(name, texts);
+        text += name + "=" + (texts.empty() ? "" : texts.front()) + " ";
+    }
+    text += "}(";
+    for (size_t i = 0; i < node.getNumChildren(); ++i)
+        text += describe(*node.getChildByIndex(i, true)) + " ";
+    return text + ")";
+}
+
+class NodeCopying : public test::OpenedTree
+{
+};
+INSTANTIATE_OPENED_TREE(NodeCopying);
+
+TEST_P(NodeCopying, TakesAllAlongInItsOrder)
+{
+    ZelFileBuilder builder;
+    const auto source = builder.group("from/source", "Svbrdf").list("texts", {"one", "two"});
+    source.group("z", "MipMap").group("0", "Data").set("Data", {1.0f, 2.0f});
+    source.group("a").attribute("other", "program").set("text", "plain");
+    source.group("later").attribute("zel.type", "org.zelmd.OfALaterLibrary");
+    source.group("b").hardLink("a", source.group("a"));
+    source.group("b").hardLink("up", source);
+    ZelRegularNode& root = open(builder);
+    CapturedLog log;
+    ZelBaseNode& from = *root.getChild("from");
+    const std::string before = describe(*from.getChild("source"));
+    EXPECT_EQ(from.copyChild("source", from, "source"), nullptr) << "taken";
+    EXPECT_EQ(from.copyChild("missing", from, "copy"), nullptr);
+
+    ZelBaseNode* copy = from.copyChild("source", root, "copy");
+    ASSERT_NE(copy, nullptr);
+    EXPECT_EQ(copy->getPath(), "/copy");
+    const auto renamed = [](std::string text) { return "source" + text.substr(4); };
+    EXPECT_EQ(renamed(describe(*copy)), before);
+    copy->getChild("a")->writeStringDataset("text", {"new"});
+    EXPECT_EQ(describe(*from.getChild("source")), before) << "its own values";
+    ASSERT_TRUE(from.removeChild("source"));
+
+    ZelRegularNode& reopened = reopen();
+    const ZelBaseNode& stored = *reopened.getChild("copy");
+    std::string text;
+    EXPECT_TRUE(stored.resolveRelativePath("b/a")->readLatin1StringDataset("text", text));
+    EXPECT_EQ(text, "new") << "still one group";
+    EXPECT_GT(H5Aexists(stored.getChild("a")->group(), "other"), 0);
+    EXPECT_GT(H5Aexists(stored.getChild("later")->group(), "zel.type"), 0);
+    float values[2] = {};
+    EXPECT_TRUE(stored.resolveRelativePath("z/0")->readFloatDataset("Data", values, 2));
+    EXPECT_EQ(values[1], 2.0f);
+}
+
+/// HDF5 itself would run out of stack.
+TEST_P(NodeCopying, GoesNoDeeperThanTheTree)
+{
+    ZelFileBuilder builder;
+    auto group = std::make_unique<test::GroupBuilder>(builder.group("source"));
+    for (int depth = 0; depth < 12'000; ++depth)
+        group = std::make_unique<test::GroupBuilder>(group->group("x"));
+    CapturedLog log;
+    ZelRegularNode& root = open(builder);
+    const ZelBaseNode* copy = root.copyChild("source", root, "copy");
+    ASSERT_NE(copy, nullptr);
+    EXPECT_NE(copy->resolveRelativePath("x/x/x"), nullptr);
+}
+
+} // namespace
+} // namespace zel::container
