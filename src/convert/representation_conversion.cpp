@@ -17,13 +17,6 @@ using items::ZelRepresentationItem;
 
 namespace {
 
-bool isSpatiallyVarying(const items::ZelItem& item)
-{
-    const auto [width, height] = item.getPixelSize();
-    const items::SizeMM size = item.getSizeMM();
-    return uint64_t{width} * height > 1 && size.width > 0 && size.height > 0;
-}
-
 /// Whether textures are left after the other conversions. Of a car paint, only those of its coat are.
 bool willVarySpatially(const ZelRepresentationItem& item, bool becomesGgx)
 {

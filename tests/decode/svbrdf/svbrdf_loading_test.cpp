@@ -7,6 +7,7 @@
 #include "support/captured_log.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
+#include "support/recording_listener.h"
 
 namespace zel::decode {
 namespace {
@@ -18,21 +19,10 @@ using items::ZelRepresentationItem;
 using test::CapturedLog;
 using test::MaterialBuilder;
 using test::OpenedFile;
+using test::RecordingListener;
 using test::ZelFileBuilder;
 using Messages = std::vector<std::string>;
 using P = RepresentationParameter;
-
-struct RecordingListener : base::ProgressListener
-{
-    void log(const std::wstring&) override {}
-    bool isCancelled() const override { return false; }
-    void progress(double fraction) override { fractions.push_back(fraction); }
-    void statusFormat(const base::basic_format<wchar_t>&) override {}
-    void statusText(const std::wstring&) override {}
-    base::ConcurrencySettings getConcurrency() const override { return {}; }
-
-    std::vector<double> fractions;
-};
 
 TEST(SvbrdfLoading, RefusesWithTheReasonBeforeItTakesAnyTexture)
 {
