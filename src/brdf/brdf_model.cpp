@@ -64,6 +64,14 @@ TexelRecordTerms LambertBasedBrdfModel::evaluateTexelRecord(const float* lobe,
             hasFresnel() ? schlickWeight(std::max(0.0f, pair.cosViewHalf)) : 0.0f};
 }
 
+void LambertBasedBrdfModel::evaluateTexelLobes(const GeometryRecord& record, const float* lobes, float* out,
+                                               uint64_t numTexels) const
+{
+    for (uint64_t i = 0; i < numTexels; ++i)
+        out[i] =
+            evaluateNormalizedSpecularLobe(record.pair, lobes + i * getNumLobeParameters()) * record.weight;
+}
+
 std::pair<float, float> LambertBasedBrdfModel::getEquivalentRoughnessXY(const float* lobe) const
 {
     const float roughness = getEquivalentRoughness(lobe);

@@ -115,6 +115,9 @@ public:
         return {makeDirectionPair(normal, rotation, light, view), weight};
     }
     TexelRecordTerms evaluateTexelRecord(const float* lobe, const GeometryRecord& record) const;
+    /// The specular terms of many texels, whose lobe parameters follow one another.
+    virtual void evaluateTexelLobes(const GeometryRecord& record, const float* lobes, float* out,
+                                    uint64_t numTexels) const;
 
     // The terms of a reflectance.
 

@@ -29,6 +29,20 @@ public:
         return evaluateMultipleScattering(compensation_, cosLight, cosView, Lobe::getMeanAlpha(lobe));
     }
 
+    /// Compiled for this lobe alone, the loop vectorises.
+    void evaluateTexelLobes(const GeometryRecord& record, const float* __restrict lobes,
+                            float* __restrict out, uint64_t numTexels) const override
+    {
+        if (getNumLobes() > 1)
+            return MicrofacetBasedBrdfModel::evaluateTexelLobes(record, lobes, out, numTexels);
+        const GeometryRecord own = record;
+        if (!(own.pair.cosLight > 0.0f) || !isReflected(own.pair))
+            std::fill_n(out, numTexels, 0.0f);
+        else
+            for (uint64_t i = 0; i < numTexels; ++i)
+                out[i] = own.weight * Lobe::evaluate(own.pair, lobes + i * Lobe::numRoughnesses);
+    }
+
     float evaluateGeometryTerm(const DirectionPair& pair, const float* lobe) const override
     {
         return sumLobes(lobe, [&](const float* one) { return 1.0f / Lobe::inverseGeometryTerm(pair, one); });
@@ -57,9 +71,14 @@ private:
         return form;
     }
 
+    static bool isReflected(const DirectionPair& pair)
+    {
+        return !(pair.cosView < kGrazingCosine || pair.cosHalf < kGrazingCosine || pair.cosViewHalf < 0.0f);
+    }
+
     float specularLobe(const DirectionPair& pair, const float* lobe) const override
     {
-        if (pair.cosView < kGrazingCosine || pair.cosHalf < kGrazingCosine || pair.cosViewHalf < 0.0f)
+        if (!isReflected(pair))
             return 0.0f;
         return sumLobes(lobe, [&](const float* one) { return Lobe::evaluate(pair, one); });
     }

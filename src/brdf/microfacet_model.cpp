@@ -17,6 +17,17 @@ ModelForm completeForm(ModelForm form, RoughnessLayout layout)
 
 } // namespace
 
+LobeParameterKind getLobeParameterKind(const ModelForm& form, int parameter)
+{
+    const int perLobe = form.numLobeParameters / form.numLobes;
+    const int position = parameter % perLobe;
+    if (form.numLobes > 1 && position == perLobe - 1)
+        return LobeParameterKind::Weight;
+    const auto layout = static_cast<RoughnessLayout>(perLobe - (form.numLobes > 1 ? 2 : 1));
+    return layout == RoughnessLayout::Covariance && position == 1 ? LobeParameterKind::Covariance
+                                                                  : LobeParameterKind::Roughness;
+}
+
 MicrofacetBasedBrdfModel::MicrofacetBasedBrdfModel(ModelForm form, RoughnessLayout layout, float steepFrom,
                                                    const Bounds& f0Limits)
     : LambertBasedBrdfModel(completeForm(form, layout)), layout_(layout), steepFrom_(steepFrom),

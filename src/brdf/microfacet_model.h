@@ -12,6 +12,9 @@ enum class RoughnessLayout {
     Covariance = 2,  ///< sigma x, covariance, sigma y
 };
 
+enum class LobeParameterKind { Roughness, Covariance, Weight };
+LobeParameterKind getLobeParameterKind(const ModelForm& form, int parameter);
+
 /// What the models of rough surfaces share: roughnesses as lobe parameters, and one Fresnel parameter. A
 /// family adds its lobe.
 class MicrofacetBasedBrdfModel : public LambertBasedBrdfModel

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <limits>
 
 namespace zel::minimizer {
@@ -31,6 +32,19 @@ TwoUnknowns<Real> solveTwoUnknowns(Real aa, Real ab, Real bb, Real ar, Real br)
         return {(aa * ar + ab * br) * scale, (ab * ar + bb * br) * scale};
     }
     return {(bb * ar - ab * br) / determinant, (aa * br - ab * ar) / determinant};
+}
+
+/// The same for unknowns that can't be negative.
+template <typename Real>
+TwoUnknowns<Real> solveTwoNonNegativeUnknowns(Real aa, Real ab, Real bb, Real ar, Real br)
+{
+    const TwoUnknowns<Real> free = solveTwoUnknowns(aa, ab, bb, ar, br);
+    if (free.x >= 0 && free.y >= 0)
+        return free;
+    // One of them is 0: the one whose equations gain less from the other.
+    const Real x = std::max<Real>(solveOneUnknown(aa, ar), 0);
+    const Real y = std::max<Real>(solveOneUnknown(bb, br), 0);
+    return x * ar >= y * br ? TwoUnknowns<Real>{x, 0} : TwoUnknowns<Real>{0, y};
 }
 
 } // namespace zel::minimizer

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "convert/under_clear_coat.h"
+
+namespace zel::convert {
+
+/// F0 as a divisor: some files leave it 0.
+inline float limitF0(float f0)
+{
+    return std::max(f0, 0.005f);
+}
+
+constexpr int kBlockSize = 32;
+using Values = std::array<float, kBlockSize>;
+using XyzValues = std::array<Values, 3>;
+
+/// Texels of one refractive index, with an array for each quantity: so the loops over them vectorise, and
+/// what depends on directions alone is computed once for all of them.
+struct TexelBlock
+{
+    int numTexels = 0;
+
+    XyzValues diffuse;
+    XyzValues specular;   ///< along the normal
+    Values specularLevel; ///< luminance of the specular colour at grazing angles
+    XyzValues transmission;
+    XyzValues energyLimit; ///< of diffuse and specular colour together
+
+    // What energy-preserving models add to a plain lobe, as factors; 1 for others.
+    Values diffuseEnergyFactor;
+    Values specularEnergyFactor;
+
+    // By what the colours change so that the material looks the same. The last is for grazing angles.
+    Values diffuseFactor;
+    Values specularFactor;
+    Values fresnelFactor;
+
+    /// Texels that follow one another, each with the model's lobe parameters.
+    std::vector<float> lobesBefore;
+    std::vector<float> lobesAfter;
+};
+
+/// Fits the colours of a base that loses the refraction of its coat.
+class UnderClearCoatBRDFConverter
+{
+public:
+    explicit UnderClearCoatBRDFConverter(const brdf::LambertBasedBrdfModel& model);
+
+    void updateIor(float ior);
+    /// Multiplies the factors of all texels.
+    void refitUnderCoat(TexelBlock& block);
+
+private:
+    /// A pair of directions, with the weight that it has in the fits.
+    struct WeightedPair
+    {
+        brdf::Vector3 light;
+        brdf::Vector3 view;
+        float weight;
+    };
+    /// What it contributes at one refractive index.
+    struct FitPair
+    {
+        brdf::GeometryRecord before;
+        brdf::GeometryRecord after;
+        float weight;
+        float diffuse; ///< before; afterwards the diffuse part is what remains
+        float schlickBefore;
+        float schlickAfter;
+    };
+    /// The factors of the fits below, as far as the energy allows.
+    struct FactorBounds
+    {
+        Values specular;
+        Values lowestDiffuse;
+        Values highestDiffuse;
+    };
+
+    static std::vector<WeightedPair> makeDirections(bool isAnisotropic);
+
+    void evaluateLobes(const TexelBlock& block);
+    FactorBounds boundFactors(const TexelBlock& block) const;
+    Values fitDiffuse(const TexelBlock& block, const FactorBounds& bounds) const;
+    void fitSpecular(const TexelBlock& block, const Values& diffuse, Values& specular, Values& grazing) const;
+
+    const brdf::LambertBasedBrdfModel& model_;
+    const std::vector<WeightedPair> directions_;
+    const int normal_; ///< the pair along the normal, which ends the first fit and starts the second
+    std::vector<FitPair> pairs_;
+    // The lobes of all pairs.
+    std::vector<Values> before_;
+    std::vector<Values> after_;
+};
+
+} // namespace zel::convert
