@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iostream>
 #include <stdexcept>
 
 #include "base/logging.h"
 #include "base/task_progress.h"
+#include "decode/texture/byte_textures.h"
 #include "decode/texture/flake_atlas.h"
 #include "decode/texture/lookup_index_texture.h"
 #include "nodes/representation_class.h"
@@ -38,6 +40,38 @@ void applyColorMatrixToHalfRgb(const base::Matrix3& matrix, base::Texture<half>&
     }
 }
 
+// What the darkest and the brightest flakes of bytes are. Shaders know both as properties.
+constexpr float kLeastFlakes = -0.03f, kMostFlakes = 1.5f;
+
+/// Square roots, since bytes are few and most flakes dark.
+TextureLevels<unsigned char> makeFlakeBytes(const base::Texture<half>& patches)
+{
+    constexpr float kScale = 1.0f / (kMostFlakes - kLeastFlakes);
+    const auto bytes =
+        std::make_shared<base::Texture<unsigned char>>(patches.width(), patches.height(), 1, 3);
+    unsigned char* to = bytes->data();
+    for (const half* texel = patches.data(); texel != patches.dataEnd(); texel += patches.channels())
+        for (int i = 0; i < 3; ++i)
+            *to++ = toByte(255.0f * std::sqrt((texel[i] - kLeastFlakes) * kScale) + 0.5f);
+    return {bytes};
+}
+
+/// With the slices one below the other, which is how they lie in memory.
+TextureLevels<unsigned char> makeColorBytes(const base::Texture<half>& colors)
+{
+    constexpr float kBytesPerUnit = 84.99991f; // 3 is the brightest
+    const auto bytes = std::make_shared<base::Texture<unsigned char>>(
+        colors.width(), colors.height() * colors.depth(), 1, colors.channels());
+    std::transform(colors.data(), colors.dataEnd(), bytes->data(),
+                   [](half value) { return toByte(value * kBytesPerUnit); });
+    return {bytes};
+}
+
+std::vector<int32_t> makePair(uint64_t x, uint64_t y)
+{
+    return {static_cast<int32_t>(x), static_cast<int32_t>(y)};
+}
+
 /// How far the second view leans from the first one, as a distance on the unit disk.
 float getViewDistance(const FlakeBtf& flakes)
 {
@@ -54,16 +88,13 @@ bool CarPaintTextures::loadFromNode(container::ZelRepresentationNode& representa
 {
     if (!checkTrichromaticTarget(*target.colorSpec))
         return false;
-    if (target.system != TargetSystem::SeparateTextures) {
-        ZEL_LOG(base::decodeLogger, Error, "TargetSystem not supported");
-        return false;
-    }
     if (!beginLoading(representation, target))
         return false;
     ZEL_LOG(base::decodeLogger, Info,
             "Loading data for representation class "
                 << nodes::getRepresentationClass(representation, true).orEmptyWideString());
     try {
+        hasBytesAlone_ = takesBytesAlone(target.system);
         const base::SubProgress reading(listener, 0.0, 0.5), packing(listener, 0.5, 1.0);
         CarPaintData paint;
         CarPaintBase::loadFromNode(representation, paint, *target.colorSpec, reading.listener());
@@ -75,7 +106,8 @@ bool CarPaintTextures::loadFromNode(container::ZelRepresentationNode& representa
         ZEL_LOG(base::decodeLogger, Info, "compute textures...");
         addColorTexture(paint.table);
         packing.progress(0.25);
-        addFlakeTextures(paint.flakes);
+        if (target.system != TargetSystem::Ios || !paint.flakes.patches.isEmpty())
+            addFlakeTextures(paint.flakes);
         packing.progress(1.0);
         return true;
     } catch (const std::exception& failure) {
@@ -114,12 +146,8 @@ void CarPaintTextures::addProperties(const CarPaintData& paint)
             values.push_back(lobe.*member);
         return values;
     };
-    const auto pair = [](uint64_t x, uint64_t y) {
-        return std::vector<int32_t>{static_cast<int32_t>(x), static_cast<int32_t>(y)};
-    };
     const FlakeBtf& flakes = paint.flakes;
     const bool hasPatches = !flakes.patches.isEmpty();
-    const float lightSpacing = computeLightSpacing(flakes);
     properties_ = {
         {"IOR", paint.binderIor},
         {"CT_diffuse", paint.diffuse},
@@ -128,18 +156,27 @@ void CarPaintTextures::addProperties(const CarPaintData& paint)
         {"CT_spreads", list(&CarPaintData::Lobe::spread)},
         {"btf_num_light_dirs", static_cast<int32_t>(flakes.lights.size())},
         {"btf_num_view_dirs", static_cast<int32_t>(flakes.views.size())},
-        {"btf_patch_size", pair(flakes.patches.width(), flakes.patches.height())},
-        {"btf_synth_size", hasPatches ? pair(flakes.synthTilesX, flakes.synthTilesY) : pair(0, 0)},
+        {"btf_synth_size", hasPatches ? makePair(flakes.synthTilesX, flakes.synthTilesY) : makePair(0, 0)},
+        {"brdf_scale", brdfScale},
+        {"flake_scale", flakeScale},
+        {"btf_view_parab_dist", getViewDistance(flakes)},
+    };
+    if (hasBytesAlone_) {
+        if (paint.lobes.size() != 3)
+            std::cerr << "error: CPA BRDF has " << paint.lobes.size() << " lobes, but only 3 are supported."
+                      << std::endl;
+        return;
+    }
+    const float lightSpacing = computeLightSpacing(flakes);
+    properties_.insert({
+        {"btf_patch_size", makePair(flakes.patches.width(), flakes.patches.height())},
         {"btf_rough_scale", flakes.roughScale},
         {"btf_spatial_scale", flakes.spatialScale},
         {"hue_rot", hueRotation},
         {"clearcoat_scale", clearcoatScale},
-        {"brdf_scale", brdfScale},
-        {"flake_scale", flakeScale},
         {"btf_flake_boost", flakeBoost ? 1 : 0},
-        {"btf_view_parab_dist", getViewDistance(flakes)},
         {"btf_lightsigma_sqr", lightSpacing * lightSpacing},
-    };
+    });
 }
 
 void CarPaintTextures::addColorTexture(const carpaint::CarPaintBrdfTable& table)
@@ -152,6 +189,11 @@ void CarPaintTextures::addColorTexture(const carpaint::CarPaintBrdfTable& table)
             for (uint64_t x = 0; x < colors->width(); ++x)
                 base::convertFloatToHalf(table.pixel(z, y, x), colors->pixel(x, y, z), table.channels());
     applyColorMatrixToHalfRgb(colorMatrix(), *colors);
+    if (hasBytesAlone_) {
+        properties_["BRDFcolors_phid_slices"] = static_cast<float>(colors->depth());
+        textures_.push_back({.name = "BRDFcolors", .levels = makeColorBytes(*colors)});
+        return;
+    }
     textures_.push_back({
         .name = "BRDFcolors",
         .levels = TextureLevels<half>{colors},
@@ -162,35 +204,47 @@ void CarPaintTextures::addColorTexture(const carpaint::CarPaintBrdfTable& table)
 
 void CarPaintTextures::addFlakeTextures(const FlakeBtf& flakes)
 {
-    TextureLevels<half> patches = {std::make_shared<base::Texture<half>>(1, 1, 1, 3)};
+    std::vector<std::shared_ptr<base::Texture<half>>> levels = {
+        std::make_shared<base::Texture<half>>(1, 1, 1, 3)};
     auto synthMap = std::make_shared<base::Texture<unsigned char>>(1, 1, 1, 3);
     if (!flakes.patches.isEmpty()) {
         const FlakeAtlas atlas =
             layoutFlakePatchAtlas(flakes, selectFlakePatches(flakes.patches, flakeSelectionThreshold_));
         ZEL_LOG(base::engineLogger, Info,
                 "  Use " << atlas.patches.size() << " of " << flakes.patches.depth() << " Patches!");
-        const auto levels = makeFlakeAtlasLevels(flakes, atlas);
+        if (hasBytesAlone_) {
+            PackedFlakeAtlas packed = makePackedFlakeAtlas(flakes, atlas);
+            levels = {packed.texture};
+            properties_["NUM_MIP_LEVELS"] = static_cast<int32_t>(packed.offsets.size() / 2);
+            properties_["btf_mip_offsets"] = std::move(packed.offsets);
+            properties_["btf_patch_size"] = makePair(flakes.patches.width(), flakes.patches.height());
+        } else {
+            levels = makeFlakeAtlasLevels(flakes, atlas);
+        }
         for (const auto& level : levels)
             applyColorMatrixToHalfRgb(colorMatrix(), *level);
-        patches.assign(levels.begin(), levels.end());
         *synthMap = makeSynthMapTexture(flakes, atlas);
-        const auto sizeOf = [](const base::ImageBase& texture) {
-            return std::vector<int32_t>{static_cast<int32_t>(texture.width()),
-                                        static_cast<int32_t>(texture.height())};
-        };
-        properties_["btf_patchtex_size"] = sizeOf(*patches.front());
-        properties_["btf_synthtex_size"] = sizeOf(*synthMap);
+        properties_["btf_patchtex_size"] = makePair(atlas.size.width, atlas.size.height);
+        properties_["btf_synthtex_size"] = makePair(synthMap->width(), synthMap->height());
     }
-    textures_.push_back({
-        .name = "BTFpatches",
-        .levels = std::move(patches),
-        .sampler = {TextureSampler::NearestMipmapLinear, TextureSampler::Nearest},
-    });
+
+    TextureEntry patches{.name = "BTFpatches",
+                         .levels = TextureLevels<half>(levels.begin(), levels.end()),
+                         .sampler = {TextureSampler::NearestMipmapLinear, TextureSampler::Nearest}};
+    TextureEntry lights{.name = "BTFLightIndicesAndWeights", .levels = {}};
+    if (hasBytesAlone_) {
+        properties_["btf_min"] = kLeastFlakes;
+        properties_["btf_max"] = kMostFlakes;
+        patches.levels = makeFlakeBytes(*levels.front());
+        lights.levels = makeByteLookupIndexTexture(flakes.lightLut);
+    } else {
+        lights.levels = makeLookupIndexTexture(flakes.lightLut, {});
+    }
+    if (targetSystem_ == TargetSystem::Ios)
+        patches.sampler.minFilter = TextureSampler::Nearest;
+    textures_.push_back(std::move(patches));
     textures_.push_back({.name = "BTFsynth", .levels = TextureLevels<unsigned char>{synthMap}});
-    textures_.push_back({
-        .name = "BTFLightIndicesAndWeights",
-        .levels = makeLookupIndexTexture(flakes.lightLut, {}),
-    });
+    textures_.push_back(std::move(lights));
 }
 
 } // namespace zel::decode

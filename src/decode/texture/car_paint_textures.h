@@ -22,6 +22,7 @@ private:
 
     /// The least contrast of patches that shaders get.
     float flakeSelectionThreshold_ = 0.0f;
+    bool hasBytesAlone_ = false;
 };
 
 } // namespace zel::decode

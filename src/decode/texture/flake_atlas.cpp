@@ -69,13 +69,31 @@ Patches downsampleHalf2x2(const Patches& source)
     return level;
 }
 
-void copyToAtlas(const Patches& patches, const FlakeAtlas& atlas, Patches& level)
+/// Calls `use(level, patches)` with the patches as they are, and again and again at half the size.
+template <class Use>
+void visitLevels(const Patches& patches, const Use& use)
 {
+    const int numLevels = std::bit_width(std::max(patches.width(), patches.height()));
+    use(0, patches);
+    Patches reduced;
+    for (int level = 1; level < numLevels; ++level) {
+        reduced = downsampleHalf2x2(level == 1 ? patches : reduced);
+        use(level, reduced);
+    }
+}
+
+/// The atlas' first texel is `left` and `top` texels away from that of the texture.
+void copyToAtlas(const Patches& patches, const FlakeAtlas& atlas, Patches& texture, uint64_t left = 0,
+                 uint64_t top = 0)
+{
+    // Shaders know the level of single texels as a black one.
+    if (patches.width() * patches.height() <= 1)
+        return;
     for (size_t cell = 0; cell < atlas.patches.size(); ++cell) {
         const auto [x, y] = atlas.getCell(cell);
         for (uint64_t row = 0; row < patches.height(); ++row)
             std::copy_n(patches.pixel(0, row, atlas.patches[cell]), patches.width() * patches.channels(),
-                        level.pixel(x * patches.width(), y * patches.height() + row));
+                        texture.pixel(left + x * patches.width(), top + y * patches.height() + row));
     }
 }
 
@@ -121,27 +139,35 @@ FlakeAtlas layoutFlakePatchAtlas(const FlakeBtf& flakes, std::vector<uint32_t> s
 
 std::vector<std::shared_ptr<Patches>> makeFlakeAtlasLevels(const FlakeBtf& flakes, const FlakeAtlas& atlas)
 {
-    const Patches* patches = &flakes.patches;
-    const int numLevels = std::bit_width(std::max(patches->width(), patches->height()));
     std::vector<std::shared_ptr<Patches>> levels;
-    Patches reduced;
-    for (int i = 0; i < numLevels; ++i) {
-        if (i > 0) {
-            reduced = downsampleHalf2x2(*patches);
-            patches = &reduced;
-        }
-        levels.push_back(std::make_shared<Patches>(std::max<uint64_t>(atlas.size.width >> i, 1),
-                                                   std::max<uint64_t>(atlas.size.height >> i, 1), 1,
-                                                   flakes.patches.channels()));
+    visitLevels(flakes.patches, [&](int level, const Patches& patches) {
+        const uint64_t width = std::max<uint64_t>(atlas.size.width >> level, 1);
+        const uint64_t height = std::max<uint64_t>(atlas.size.height >> level, 1);
         ZEL_LOG(base::engineLogger, Info,
-                "  Flakes-MipLevel " << i << ": patch-size=" << patches->width() << "x" << patches->height()
-                                     << ", mipmap-size=" << levels.back()->width() << "x"
-                                     << levels.back()->height());
-        // Shaders know the level of single texels as a black one.
-        if (patches->width() * patches->height() > 1)
-            copyToAtlas(*patches, atlas, *levels.back());
-    }
+                "  Flakes-MipLevel " << level << ": patch-size=" << patches.width() << "x" << patches.height()
+                                     << ", mipmap-size=" << width << "x" << height);
+        levels.push_back(std::make_shared<Patches>(width, height, 1, flakes.patches.channels()));
+        copyToAtlas(patches, atlas, *levels.back());
+    });
     return levels;
+}
+
+PackedFlakeAtlas makePackedFlakeAtlas(const FlakeBtf& flakes, const FlakeAtlas& atlas)
+{
+    const auto& [width, height] = atlas.size;
+    PackedFlakeAtlas packed{
+        std::make_shared<Patches>(width, height + height / 2, 1, flakes.patches.channels()), {}};
+    uint64_t left = 0, top = 0;
+    visitLevels(flakes.patches, [&](int level, const Patches& patches) {
+        ZEL_LOG(base::engineLogger, Info,
+                "  Flakes-MipLevel " << level << ": patch-size=" << patches.width() << "x" << patches.height()
+                                     << ", offset=" << left << "," << top);
+        packed.offsets.insert(packed.offsets.end(), {static_cast<float>(left), static_cast<float>(top)});
+        copyToAtlas(patches, atlas, *packed.texture, left, top);
+        left += level == 0 ? 0 : width >> level;
+        top = height;
+    });
+    return packed;
 }
 
 base::Texture<unsigned char> makeSynthMapTexture(const FlakeBtf& flakes, const FlakeAtlas& atlas)

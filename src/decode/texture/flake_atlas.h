@@ -40,6 +40,15 @@ FlakeAtlas layoutFlakePatchAtlas(const carpaint::FlakeBtf& flakes, std::vector<u
 std::vector<std::shared_ptr<base::Texture<base::half>>> makeFlakeAtlasLevels(const carpaint::FlakeBtf& flakes,
                                                                              const FlakeAtlas& atlas);
 
+/// All levels in one texture, for shaders that take no more: the full resolution, and below it the others
+/// from left to right.
+struct PackedFlakeAtlas
+{
+    std::shared_ptr<base::Texture<base::half>> texture;
+    std::vector<float> offsets; ///< x and y of each level's first texel
+};
+PackedFlakeAtlas makePackedFlakeAtlas(const carpaint::FlakeBtf& flakes, const FlakeAtlas& atlas);
+
 /// The tiles' cells, x and y in the first two channels. Each pair of directions has a column of texels, one
 /// below the other for its tiles.
 base::Texture<unsigned char> makeSynthMapTexture(const carpaint::FlakeBtf& flakes, const FlakeAtlas& atlas);

@@ -4,6 +4,8 @@
 #include <stdexcept>
 #include <string>
 
+#include "decode/texture/byte_textures.h"
+
 namespace zel::decode {
 
 using base::half;
@@ -51,6 +53,26 @@ TextureLevels<half> makeLookupIndexTexture(const HemisphereLerpLUT& table, const
                 const float index = toScalar(record.indices[i]);
                 *indices++ = layout.hasPositions ? (index + 0.5f) / numDirections : index;
                 *weights++ = record.weights[i];
+            }
+        }
+    return {texture};
+}
+
+TextureLevels<unsigned char> makeByteLookupIndexTexture(const HemisphereLerpLUT& table)
+{
+    const auto size = static_cast<uint64_t>(table.resolution);
+    const auto texture = std::make_shared<base::Texture<unsigned char>>(size, 3 * size, 1, 3);
+    for (uint64_t y = 0; y < size; ++y)
+        for (uint64_t x = 0; x < size; ++x) {
+            const LerpRecord record = findRecord(table, x, y);
+            for (int i = 0; i < 3; ++i) {
+                const int32_t index = record.indices[i];
+                if (index > UINT16_MAX)
+                    throw std::runtime_error("Too many directions for ID_WEBGL and ID_IOS");
+                texture->pixel(x, y)[i] = static_cast<unsigned char>(index & 0xFF);
+                texture->pixel(x, size + y)[i] = static_cast<unsigned char>(index >> 8);
+                // Shaders have always seen weights that were halves before.
+                texture->pixel(x, 2 * size + y)[i] = toByte(255.0f * half(record.weights[i]));
             }
         }
     return {texture};

@@ -18,4 +18,9 @@ struct LookupIndexLayout
 TextureLevels<base::half> makeLookupIndexTexture(const HemisphereLerpLUT& table,
                                                  const LookupIndexLayout& layout);
 
+/// The same for shaders that take bytes alone, with three rows of cells for each one of the table, the
+/// table's height apart: the low bytes of the directions' numbers, the high ones, and the weights, of which
+/// 255 make a whole. Throws std::runtime_error for more directions than two bytes can count.
+TextureLevels<unsigned char> makeByteLookupIndexTexture(const HemisphereLerpLUT& table);
+
 } // namespace zel::decode

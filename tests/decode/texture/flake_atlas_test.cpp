@@ -64,6 +64,27 @@ TEST(FlakeAtlas, HoldsPatchesRowByRowAtEveryLevel)
     EXPECT_EQ(*levels[5]->pixel(0, 0), 0) << "no patch has rows left";
 }
 
+TEST(FlakeAtlas, HasRoomForEveryLevelInOneTexture)
+{
+    const FlakeBtf flakes = makeFlakes(32, 16, 6);
+    const FlakeAtlas atlas = layoutFlakePatchAtlas(flakes, selectFlakePatches(flakes.patches, 0));
+    const PackedFlakeAtlas packed = makePackedFlakeAtlas(flakes, atlas);
+    EXPECT_EQ(packed.texture->extents(), (base::ImageExtents{128, 192, 1, 1}));
+    EXPECT_EQ(packed.offsets, (std::vector<float>{0, 0, /**/ 0, 128, /**/ 64, 128, /**/ 96, 128, /**/ 112,
+                                                  128, /**/ 120, 128}));
+    // The rest of the texture is black, so that nothing lies in the way.
+    std::vector<float> expected(packed.texture->numValues());
+    const auto levels = makeFlakeAtlasLevels(flakes, atlas);
+    for (size_t i = 0; i < levels.size(); ++i)
+        for (uint64_t y = 0; y < levels[i]->height(); ++y)
+            for (uint64_t x = 0; x < levels[i]->width(); ++x) {
+                const auto left = static_cast<uint64_t>(packed.offsets[2 * i]);
+                const auto top = static_cast<uint64_t>(packed.offsets[2 * i + 1]);
+                expected[(top + y) * 128 + left + x] = *levels[i]->pixel(x, y);
+            }
+    EXPECT_TRUE(std::equal(expected.begin(), expected.end(), packed.texture->data()));
+}
+
 TEST(FlakeAtlas, RoundsMeansAfterEachAddition)
 {
     FlakeBtf flakes = makeFlakes(2, 4, 1);

@@ -49,5 +49,20 @@ TEST(LookupIndexTexture, CountsAsFarAsFloats)
     }
 }
 
+TEST(LookupIndexTexture, SplitsNumbersIntoBytes)
+{
+    // Halves would make 4096 of it.
+    const auto texture = makeByteLookupIndexTexture(makeTable(0x1001)).at(0);
+    EXPECT_EQ(texture->extents(), (base::ImageExtents{2, 6, 1, 3}));
+    const int rows[][3] = {
+        {1, 2, 0x01}, {0, 0, 0x10}, {127, 63, 31}}; // a half, a quarter and an eighth of 255
+    for (int part = 0; part < 3; ++part)
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(texture->pixel(1, 2 * part + 1)[i], rows[part][i]) << part << ", " << i;
+            EXPECT_EQ(texture->pixel(0, 2 * part + 1)[i], 0) << "outside the runs";
+        }
+    EXPECT_THROW(makeByteLookupIndexTexture(makeTable(0x10000)), std::runtime_error);
+}
+
 } // namespace
 } // namespace zel::decode
