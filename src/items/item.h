@@ -73,6 +73,11 @@ Word readWord(const ZelItem& item, std::string_view key)
 {
     return Word(getStringParameterOr(item, key));
 }
+template <class Word>
+void setWord(ZelItem& item, std::string_view key, Word word)
+{
+    item.parameters.insert_or_assign(std::string(key), word.orEmptyWideString());
+}
 /// False when there is none.
 bool getBoolParameter(const ZelItem& item, std::string_view key);
 int32_t getIntParameterOr(const ZelItem& item, std::string_view key, int32_t otherwise);

@@ -173,12 +173,6 @@ private:
         item.setKeyedChild(parameter, std::move(product));
     }
 
-    template <class Word>
-    static void setWord(ZelRepresentationItem& item, const char* key, Word word)
-    {
-        item.parameters.insert_or_assign(key, word.orEmptyWideString());
-    }
-
     void appendChild(ZelRepresentationItem& item, const ZelRepresentationNode& node)
     {
         read(*item.appendChild(std::make_unique<ZelRepresentationItem>()), node);

@@ -141,6 +141,13 @@ TEST(CarPaintFit, PaintsFromFilesLookTheSameAsGgx)
         EXPECT_EQ(svbrdf.hasClearcoat(), hasCoat);
         const Surface fitted = readSurface(svbrdf, {hasCoat ? 1.5f : 1.0f, true});
         EXPECT_LT(difference(measure(DecodedPaint{decoder}, 60), measure(fitted, 60)), tolerance);
+        svbrdf.rebuildItem();
+        decode::Svbrdf stored;
+        stored.loadFromItem(*svbrdf.item(), color::defaultSrgbColorSpec(), nullptr);
+        EXPECT_EQ(stored.hasClearcoat(), hasCoat);
+        EXPECT_EQ(
+            difference(measure(fitted, 60), measure(readSurface(stored, {hasCoat ? 1.5f : 1.0f, true}), 60)),
+            0);
         if (lobes.size() > 1)
             continue;
         const Xyz color{0.7f, 0.5f, 0.3f};

@@ -62,12 +62,6 @@ void setResource(ZelRepresentationItem& model, P parameter, const ResourcePointe
         model.setKeyedChild(parameter, std::make_unique<ZelResourceItem>(resource));
 }
 
-template <class Word>
-void setWord(ZelRepresentationItem& item, const char* key, Word word)
-{
-    item.parameters.insert_or_assign(key, word.orEmptyWideString());
-}
-
 } // namespace
 
 CoatingLayer::CoatingLayer() : colorSpec_(color::defaultSrgbColorSpec()) {}

@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "brdf/brdf_model_factory.h"
+#include "items/format_version_rules.h"
 
 namespace zel::decode {
 
@@ -11,6 +12,7 @@ using base::FresnelVariant;
 using base::TransmissionModelType;
 using base::TransmissionModelVariant;
 using container::Version;
+using items::kUnsupportedVersion;
 using P = RepresentationParameter;
 
 Svbrdf::Svbrdf()
@@ -33,7 +35,7 @@ void Svbrdf::setBrdfModelInfo(const brdf::BrdfModelInfo& info)
     modelInfo_ = info;
 }
 
-void Svbrdf::setClearcoatFilter(const brdf::CoatingSpec& spec)
+void Svbrdf::setClearcoatFilter(const brdf::CoatingSpec& spec, bool keepsItem)
 {
     coatTransmission_ =
         brdf::createClearCoatTransmissionModel(spec.transmissionModel, spec.transmissionVariant);
@@ -41,9 +43,11 @@ void Svbrdf::setClearcoatFilter(const brdf::CoatingSpec& spec)
                                                            spec.fresnelVariant);
     coatingSpec_ = spec;
     hasClearcoatFilter_ = true;
+    if (!keepsItem)
+        rebuildItem();
 }
 
-void Svbrdf::readClearcoatFilter(const items::ZelRepresentationItem& filter)
+void Svbrdf::readClearcoatFilter(const items::ZelRepresentationItem& filter, bool keepsItem)
 {
     if (filter.kind != items::RepresentationKind::ClearCoatFilter)
         throw std::runtime_error("Invalid RepresentationItemType - expected FILTER_CLEARCOAT");
@@ -51,7 +55,8 @@ void Svbrdf::readClearcoatFilter(const items::ZelRepresentationItem& filter)
                         TransmissionModelVariant(getStringParameterOr(filter, "TransmissionVariant")),
                         {},
                         {},
-                        FresnelVariant::SimpleFresnel});
+                        FresnelVariant::SimpleFresnel},
+                       keepsItem);
 }
 
 ResourcePointer Svbrdf::getFresnelResource() const
@@ -116,25 +121,23 @@ items::SizeMM Svbrdf::getSizeMM(bool withCoat) const
 
 namespace {
 
-constexpr Version kNoVersion{1, 100, 0};
-
 Version coatVersion(const brdf::CoatingSpec& coat)
 {
     const TransmissionModelVariant variant = coat.transmissionVariant;
     if (coat.transmissionModel == TransmissionModelType::NonRefractiveDirac)
         return variant.empty()                                   ? Version{1, 3, 0}
                : variant == TransmissionModelVariant::DSPBR2020x ? Version{1, 7, 1}
-                                                                 : kNoVersion;
+                                                                 : kUnsupportedVersion;
     return variant.empty()                                                ? Version{1, 8, 0}
            : variant == TransmissionModelVariant::NoSolidAngleCompression ? Version{1, 1, 0}
-                                                                          : kNoVersion;
+                                                                          : kUnsupportedVersion;
 }
 
 Version fresnelVersion(FresnelVariant variant)
 {
     return variant == FresnelVariant::Schlick1994          ? Version{1, 1, 0}
            : variant == FresnelVariant::Schlick1994Colored ? Version{1, 7, 0}
-                                                           : kNoVersion;
+                                                           : kUnsupportedVersion;
 }
 
 Version modelVersion(const brdf::BrdfModelInfo& info)
@@ -142,12 +145,19 @@ Version modelVersion(const brdf::BrdfModelInfo& info)
     if (info.model == base::SpecularModelType::Ward)
         return {1, 0, 0};
     if (info.model != base::SpecularModelType::GGX || info.numLobes > 1)
-        return kNoVersion;
+        return kUnsupportedVersion;
     const bool isNewer = info.hasEnergyCompensation || info.variant == base::SpecularModelVariant::Ross2005;
     return isNewer ? Version{1, 7, 0} : Version{1, 5, 0};
 }
 
 } // namespace
+
+Version Svbrdf::transmissionVersion() const
+{
+    return transmissionModel == TransmissionModelType::NonRefractiveDirac && transmissionVariant.empty()
+               ? Version{1, 8, 0}
+               : kUnsupportedVersion;
+}
 
 Version Svbrdf::requiredItemVersion(const brdf::BrdfModelInfo& info) const
 {
@@ -157,9 +167,7 @@ Version Svbrdf::requiredItemVersion(const brdf::BrdfModelInfo& info) const
             version = std::max(version, needed);
     };
     raise(parameters[P::TransparencyAlpha] || hasHeight(), {1, 4, 0});
-    const bool isPlainTransmission =
-        transmissionModel == TransmissionModelType::NonRefractiveDirac && transmissionVariant.empty();
-    raise(parameters[P::TransmissionColor] != nullptr, isPlainTransmission ? Version{1, 8, 0} : kNoVersion);
+    raise(parameters[P::TransmissionColor] != nullptr, transmissionVersion());
     raise(hasClearcoat(), coatVersion(coatingSpec_));
     raise(hasClearcoat() && (hasSpecularLobe() || hasTransmissionColor()), {1, 8, 0});
     raise(info.hasFresnel, fresnelVersion(info.fresnelVariant));
@@ -167,7 +175,7 @@ Version Svbrdf::requiredItemVersion(const brdf::BrdfModelInfo& info) const
 
     const auto raiseByColors = [&](const ResourcePointer& resource) {
         if (resource && resource->colorSpec())
-            raise(true, resource->colorSpec()->getMinimumFormatVersion().value_or(kNoVersion));
+            raise(true, resource->colorSpec()->getMinimumFormatVersion().value_or(kUnsupportedVersion));
     };
     std::ranges::for_each(parameters, raiseByColors);
     std::ranges::for_each(coatParameters, raiseByColors);

@@ -56,7 +56,7 @@ public:
     void loadTransmissiveLayered(const brdf::LayeredRepresentation& stack,
                                  const color::ColorSpecPointer& target, base::ProgressListener* listener);
     void clear() { *this = Svbrdf(); }
-    /// Lets go of the smaller mip levels that nobody else holds.
+    /// Lets go of the item, and of the smaller mip levels that nobody else holds.
     void dropMipLevels();
 
     const brdf::BrdfModelInfo& modelInfo() const { return modelInfo_; }
@@ -80,9 +80,10 @@ public:
     const brdf::CoatingSpec& coatingSpec() const { return coatingSpec_; }
     const brdf::ClearCoatReflectionModel& coatReflection() const { return *coatReflection_; }
     const brdf::ClearCoatTransmissionModel& coatTransmission() const { return *coatTransmission_; }
-    void setClearcoatFilter(const brdf::CoatingSpec& spec);
+    /// Without `keepsItem`, the item is rebuilt to show the coat.
+    void setClearcoatFilter(const brdf::CoatingSpec& spec, bool keepsItem = true);
     /// From a clear-coat filter. Throws std::runtime_error for an item of another kind.
-    void readClearcoatFilter(const items::ZelRepresentationItem& filter);
+    void readClearcoatFilter(const items::ZelRepresentationItem& filter, bool keepsItem = true);
     void loadCoatingLayer(const brdf::CoatingLayer& layer, base::ProgressListener* listener);
 
     bool hasClearcoat() const;
@@ -114,6 +115,8 @@ public:
     /// The lowest format version that can hold all this; a minor of 100 stands for what no version can.
     container::Version requiredItemVersion(const brdf::BrdfModelInfo& info) const;
     container::Version requiredItemVersion() const { return requiredItemVersion(modelInfo_); }
+    /// What the transmission model alone needs.
+    container::Version transmissionVersion() const;
 
     // Storing: svbrdf_storing.cpp. Conversions and fits compute textures and hand them over.
 
@@ -127,8 +130,20 @@ public:
     /// Adds the levels to the parameter's resource as a plane, or makes them its only one with `replace`.
     void setParameterResource(RepresentationParameter parameter, const ResourceDescription& description,
                               std::shared_ptr<const items::MipChain> levels, bool replace);
-    /// The same from a resource's first plane. Null or an empty one changes nothing.
-    void setParameterResourceFromItem(RepresentationParameter parameter, const ResourcePointer& resource);
+    /// The same with every plane of a resource. Null or an empty one changes nothing.
+    void setParameterResourceFromItem(RepresentationParameter parameter, ResourcePointer resource);
+
+    // The way back to what files hold. Throws std::runtime_error with the reason when no representation can
+    // hold the material.
+
+    /// The representation that this was loaded from or rebuilt as. Null after loading from an item, and once
+    /// a parameter was stored.
+    const std::shared_ptr<items::ZelRepresentationItem>& item() const { return item_; }
+    void rebuildItem();
+    std::unique_ptr<items::ZelRepresentationItem> buildItem() const;
+    brdf::LayeredRepresentation makeLayeredRepresentation() const;
+    /// Null without a clear coat.
+    std::shared_ptr<brdf::CoatingLayer> makeCoatingLayer() const;
 
 private:
     /// False, with a record, for what is no SVBRDF.
@@ -142,6 +157,7 @@ private:
     std::shared_ptr<const brdf::ClearCoatTransmissionModel> coatTransmission_;
     bool hasClearcoatFilter_ = false;
     color::ColorSpecPointer colorSpec_;
+    std::shared_ptr<items::ZelRepresentationItem> item_;
 
     /// What the reconstruction of spectra is fitted to, and the result.
     struct Reconstruction;

@@ -63,8 +63,10 @@ void Svbrdf::loadFromNode(const container::ZelRepresentationNode& node, const co
     require(isSupported(nodes::getRepresentationClass(node, true),
                         items::getEffectiveRepresentationVersion(node)),
             kUnsupported);
-    const items::ZelMaterialItem material(&node);
-    loadFromItem(*material.representations().front(), target, listener);
+    const auto material = std::make_shared<const items::ZelMaterialItem>(&node);
+    ZelRepresentationItem* item = material->representations().front().get();
+    loadFromItem(*item, target, listener);
+    item_ = {material, item};
 }
 
 void Svbrdf::loadFromItem(ZelRepresentationItem& item, const color::ColorSpecPointer& target,
@@ -131,6 +133,15 @@ bool isTintedTexture(const ZelResourceItem& item)
 
 } // namespace
 
+/// The specular model's parameter that a transmission model has to name again.
+static RepresentationParameter findSpecularCounterpart(RepresentationParameter parameter)
+{
+    using P = RepresentationParameter;
+    return parameter == P::TransmissionSpecularColor ? P::SpecularColor
+           : parameter == P::TransmissionFresnel     ? P::SpecularFresnel
+                                                     : P::None;
+}
+
 bool Svbrdf::loadModelAndResources(ZelRepresentationItem& item, base::ProgressListener* listener)
 {
     const bool isReadable = item.kind != items::RepresentationKind::Other;
@@ -140,7 +151,13 @@ bool Svbrdf::loadModelAndResources(ZelRepresentationItem& item, base::ProgressLi
     const auto resources = items::collectResourceItemIndices(item);
     base::ProgressCounter progress(listener, resources.size());
     for (const auto& [place, resource] : resources) {
-        loadResource(place.second, *resource);
+        const RepresentationParameter parameter = place.second,
+                                      counterpart = findSpecularCounterpart(parameter);
+        const ZelResourceItem* ofSpecularModel = item.getKeyedChild(counterpart, true);
+        if (ofSpecularModel && resourceItemsEquivalent(*ofSpecularModel, *resource))
+            parameters[parameter] = parameters[counterpart];
+        else
+            loadResource(parameter, *resource);
         progress.increment();
     }
 
@@ -191,6 +208,7 @@ void Svbrdf::loadCoatingLayer(const brdf::CoatingLayer& layer, base::ProgressLis
 
 void Svbrdf::dropMipLevels()
 {
+    item_ = nullptr;
     // Parameters share resources, and resources planes.
     std::map<ResourcePointer, long> resources;
     for (const ParameterTable* table : {&parameters, &coatParameters})

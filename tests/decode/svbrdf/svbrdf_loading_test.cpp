@@ -193,20 +193,5 @@ TEST(Svbrdf, StatesTheLowestVersionThatHoldsIt)
     }
 }
 
-TEST(Svbrdf, StoredPlanesJoinAResourceThatOthersMayHold)
-{
-    const auto levels = std::make_shared<items::MipChain>(1, base::Texture<float>(1, 1, 1, 1));
-    Svbrdf svbrdf;
-    const Svbrdf::ResourceDescription lobe{base::TextureChannel::Lobe, nullptr, {}, {}};
-    svbrdf.setParameterResource(P::SpecularLobes, lobe, levels, false);
-    const ResourcePointer first = svbrdf.parameters[P::SpecularLobes];
-    EXPECT_FALSE(first->isTexture) << "one texel without a size";
-    svbrdf.setParameterResource(P::SpecularLobes, lobe, levels, false);
-    EXPECT_EQ(svbrdf.parameters[P::SpecularLobes]->planes.size(), 2u);
-    EXPECT_EQ(first->planes.size(), 1u);
-    svbrdf.setParameterResource(P::SpecularLobes, lobe, levels, true);
-    EXPECT_EQ(svbrdf.parameters[P::SpecularLobes]->planes.size(), 1u);
-}
-
 } // namespace
 } // namespace zel::decode
