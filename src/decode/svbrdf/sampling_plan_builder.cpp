@@ -12,17 +12,6 @@ namespace zel::decode {
 using items::Resource;
 using P = RepresentationParameter;
 
-namespace {
-
-ResourcePointer firstOf(std::initializer_list<ResourcePointer> resources)
-{
-    const auto* found =
-        std::ranges::find_if(resources, [](const auto& resource) { return resource != nullptr; });
-    return found == resources.end() ? nullptr : *found;
-}
-
-} // namespace
-
 /// Turns resources into reads. What a resource can't deliver keeps its default.
 class SamplingPlanBuilder
 {
@@ -83,7 +72,8 @@ private:
         readColor(base[P::DiffuseColor], svbrdf_.diffuseColorFactor, TexelPart::Diffuse);
         readColor(base[P::TransmissionColor], nullptr, TexelPart::Transmission);
         readColor(base[P::SpecularColor], svbrdf_.specularColorFactor, TexelPart::Specular);
-        readValues(firstOf({base[P::DiffuseNormal], base[P::SpecularNormal]}), TexelPart::Normal);
+        readValues(base[P::DiffuseNormal] ? base[P::DiffuseNormal] : base[P::SpecularNormal],
+                   TexelPart::Normal);
         readValues(base[P::TransparencyAlpha], TexelPart::Alpha);
         readValues(base[P::AnisotropicRotation], TexelPart::Rotation);
         if (svbrdf_.modelInfo().hasEnergyCompensation)
@@ -132,19 +122,13 @@ private:
 
     void readCoat()
     {
-        const ParameterTable& base = svbrdf_.parameters;
         const ParameterTable& coat = svbrdf_.coatParameters;
-        const brdf::CoatingSpec& spec = svbrdf_.coatingSpec();
-        readValues(firstOf({base[P::ClearCoatNormal], coat[P::TransmissionNormal], coat[P::SpecularNormal]}),
-                   TexelPart::CoatNormal);
-        readValues(firstOf({base[P::ClearCoatIor], coat[P::TransmissionIor], coat[P::SpecularIor]}),
-                   TexelPart::CoatIor);
+        readValues(svbrdf_.getCoatNormalResource(), TexelPart::CoatNormal);
+        readValues(svbrdf_.getCoatIorResource(), TexelPart::CoatIor);
         if (layout().has(TexelPart::CoatColor))
             readColor(coat[P::TransmissionColor], nullptr, TexelPart::CoatColor);
         readValues(coat[P::SpecularLobes], TexelPart::CoatRoughness);
-        if (!spec.reflectionModel.empty() &&
-            spec.transmissionVariant != base::TransmissionModelVariant::DSPBR2020x &&
-            spec.transmissionModel != base::TransmissionModelType::GGX)
+        if (svbrdf_.hasInternalReflection())
             readValues(coat[P::InternalReflectionAmount], TexelPart::InternalReflection);
     }
 

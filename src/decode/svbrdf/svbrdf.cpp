@@ -86,6 +86,32 @@ bool Svbrdf::hasTransmissionColor() const
     return coatTransmission_->hasTransmissionColor() && coatParameters[P::TransmissionColor];
 }
 
+bool Svbrdf::hasInternalReflection() const
+{
+    return hasClearcoat() && !coatingSpec_.reflectionModel.empty() &&
+           coatingSpec_.transmissionVariant != TransmissionModelVariant::DSPBR2020x &&
+           coatingSpec_.transmissionModel != TransmissionModelType::GGX;
+}
+
+static ResourcePointer firstOf(std::initializer_list<ResourcePointer> resources)
+{
+    const auto* found =
+        std::ranges::find_if(resources, [](const auto& resource) { return resource != nullptr; });
+    return found == resources.end() ? nullptr : *found;
+}
+
+ResourcePointer Svbrdf::getCoatNormalResource() const
+{
+    return firstOf({parameters[P::ClearCoatNormal], coatParameters[P::TransmissionNormal],
+                    coatParameters[P::SpecularNormal]});
+}
+
+ResourcePointer Svbrdf::getCoatIorResource() const
+{
+    return firstOf(
+        {parameters[P::ClearCoatIor], coatParameters[P::TransmissionIor], coatParameters[P::SpecularIor]});
+}
+
 bool Svbrdf::hasCoatingWithDiracReflection() const
 {
     return hasClearcoat() && !(hasSpecularLobe() && coatParameters[P::SpecularLobes]->differsFrom(0.0f));
@@ -96,12 +122,12 @@ uint64_t Svbrdf::getParameterChannelCount(P parameter) const
     return model_ ? model_->getParameterChannelCount(parameter) : base::parameterChannelCount(parameter);
 }
 
-items::PixelSize Svbrdf::getPixelSize() const
+items::PixelSize Svbrdf::getPixelSize(bool withCoat) const
 {
     items::PixelSize largest;
     for (const ParameterTable* table : {&parameters, &coatParameters})
         for (const ResourcePointer& resource : *table)
-            if (resource) {
+            if (resource && (withCoat || table == &parameters)) {
                 const items::PixelSize size = resource->getPixelSize();
                 largest = {std::max(largest.width, size.width), std::max(largest.height, size.height)};
             }

@@ -91,6 +91,11 @@ public:
     bool hasSpecularLobe() const;
     /// Whether the coat is coloured.
     bool hasTransmissionColor() const;
+    /// Whether the coat has a share of light that it reflects back onto what it covers.
+    bool hasInternalReflection() const;
+    // May be null, for a coat with its default.
+    ResourcePointer getCoatNormalResource() const;
+    ResourcePointer getCoatIorResource() const;
     /// Whether the coat reflects like a mirror.
     bool hasCoatingWithDiracReflection() const;
     bool hasHeight() const { return parameters[RepresentationParameter::DisplacementHeight] != nullptr; }
@@ -109,7 +114,7 @@ public:
 
     /// Values a texel. 0 where only a model decides and there is none.
     uint64_t getParameterChannelCount(RepresentationParameter parameter) const;
-    items::PixelSize getPixelSize() const;
+    items::PixelSize getPixelSize(bool withCoat = true) const;
     items::SizeMM getSizeMM(bool withCoat = true) const;
 
     /// The lowest format version that can hold all this; a minor of 100 stands for what no version can.

@@ -1,6 +1,7 @@
 #include "decode/texture/svbrdf_parameter_textures.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/logging.h"
 #include "base/progress_counter.h"
@@ -16,9 +17,6 @@ using P = RepresentationParameter;
 
 namespace {
 
-/// The number by which models know that each parameter has a texture.
-constexpr int kSystem = 0;
-
 constexpr P kTextureParameters[] = {
     P::DiffuseColor,      P::DiffuseNormal,      P::SpecularColor,       P::SpecularAmount,
     P::SpecularLobes,     P::SpecularFresnel,    P::AnisotropicRotation, P::SheenColor,
@@ -32,8 +30,8 @@ bool hasGaussianModel(const Svbrdf& svbrdf)
     return model == SpecularModelType::Gaussian || model == SpecularModelType::Gaussian2;
 }
 
-/// Whether shaders need the parameter even where the material has no texture for it.
-bool isRequired(const Svbrdf& svbrdf, P parameter)
+/// Whether shaders need the parameter: for the models, or for what the material has beside them.
+bool isRequired(const Svbrdf& svbrdf, TargetSystem system, P parameter)
 {
     const brdf::LambertBasedBrdfModel& model = *svbrdf.model();
     const brdf::BrdfModelInfo& info = svbrdf.modelInfo();
@@ -43,7 +41,8 @@ bool isRequired(const Svbrdf& svbrdf, P parameter)
     case P::SpecularColor:
         return true;
     case P::SpecularLobes:
-        return !hasGaussianModel(svbrdf);
+        return system == TargetSystem::PackedGlsl ? model.getNumLobeParameters() > 0
+                                                  : !hasGaussianModel(svbrdf);
     case P::GaussianLobes:
         return hasGaussianModel(svbrdf);
     case P::AnisotropicRotation:
@@ -59,168 +58,203 @@ bool isRequired(const Svbrdf& svbrdf, P parameter)
     case P::SheenColor:
     case P::SheenLobes:
         return model.hasSheen();
+    case P::TransmissionColor:
+    case P::TransparencyAlpha:
+    case P::DisplacementHeight:
+        return svbrdf.parameters[parameter] != nullptr;
     default:
         return false;
     }
 }
 
-/// What a parameter's texture is made from.
-struct Source
+/// The resources that the texture is made from; null where there are none.
+std::array<const Resource*, 2> resourcesOf(const ParameterSource& source)
 {
-    P parameter;
-    ResourcePointer resource;
-    ResourcePointer tint;
-    ResourcePointer lobes; ///< where the model computes the parameter from them too
-};
-
-items::SizeMM getSizeMM(const Source& source)
-{
-    items::SizeMM size;
-    for (const Resource* resource : {source.resource.get(), source.lobes.get()})
-        if (resource)
-            size = {std::max(size.width, resource->widthMM), std::max(size.height, resource->heightMM)};
-    return size;
+    return {source.resource.get(), source.lobes.get()};
 }
 
-std::vector<Source> listSources(const Svbrdf& svbrdf)
+bool isConverted(const ParameterSource& source, TargetSystem system)
 {
-    std::vector<Source> sources;
-    for (const P parameter : kTextureParameters) {
-        Source source{parameter, svbrdf.parameters[parameter], {}, {}};
-        if (parameter == P::DiffuseColor)
-            source.tint = svbrdf.diffuseColorFactor;
-        else if (parameter == P::SpecularColor)
-            source.tint = svbrdf.specularColorFactor;
-        else if (parameter == P::DiffuseNormal && !source.resource)
-            source.resource = svbrdf.parameters[P::SpecularNormal];
-        else if (parameter == P::SpecularFresnel && isRequired(svbrdf, parameter))
-            source.resource = svbrdf.getFresnelResource();
-        const bool isConverted = svbrdf.model()->needsParameterConversion(kSystem, parameter);
-        if (isConverted && parameter != P::SpecularLobes)
-            source.lobes = svbrdf.parameters[P::SpecularLobes];
-        if (!source.resource && source.tint)
-            source.resource = std::move(source.tint);
-        if (source.resource || isConverted || isRequired(svbrdf, parameter))
-            sources.push_back(std::move(source));
-    }
-    return sources;
+    return source.model && source.model->needsParameterConversion(static_cast<int>(system), source.parameter);
 }
 
-/// Takes the textures of one model to its shader. Null where something doesn't fit.
-class ParameterLoading
+uint64_t countStoredChannels(const ParameterSource& source, P parameter, const color::ColorSpec& target)
 {
-public:
-    ParameterLoading(const brdf::LambertBasedBrdfModel& model, const color::ColorSpecPointer& colorSpec,
-                     base::TextureOrigin origin)
-        : model_(model), colorSpec_(colorSpec), origin_(origin)
-    {
-    }
+    if (!source.model)
+        return std::max(base::parameterChannelCount(parameter), 1u);
+    if (nodes::textureChannelOfParameter(parameter) == base::TextureChannel::Color)
+        return target.getNumChannels();
+    return std::max(source.model->getParameterChannelCount(parameter), 1);
+}
 
-    TexturePointer load(Source& source) const
-    {
-        if (model_.needsParameterConversion(kSystem, source.parameter))
-            return convert(source);
-        if (!source.resource)
-            return nullptr;
-        const Resource::Route route =
-            getTintedColorTransform(*source.resource, source.tint.get(), colorSpec_);
-        return route.exists ? takeTexture(std::move(source.resource),
-                                          {.origin = origin_, .transform = route.transform})
-                            : nullptr;
-    }
+TexturePointer takeStoredTexture(ParameterSource& source, const TextureTarget& target,
+                                 const TextureCoverage& coverage)
+{
+    if (!source.resource)
+        return nullptr;
+    const Resource::Route route =
+        getTintedColorTransform(*source.resource, source.tint.get(), target.colorSpec);
+    if (!route.exists)
+        return nullptr;
+    items::TextureRequest request{
+        .origin = target.origin, .sizeMM = coverage.size, .transform = route.transform};
+    if (coverage.pixels.width > 0)
+        request.extents = {coverage.pixels.width, coverage.pixels.height, 1,
+                           countStoredChannels(source, source.parameter, *target.colorSpec)};
+    return takeTexture(std::move(source.resource), request);
+}
 
-    TexturePointer makeDefault(P parameter) const
-    {
-        const bool isColor = nodes::textureChannelOfParameter(parameter) == base::TextureChannel::Color;
-        const uint64_t numChannels =
-            isColor ? colorSpec_->getNumChannels() : model_.getParameterChannelCount(parameter);
-        auto texel = std::make_shared<base::Texture<float>>();
-        nodes::makeDefaultParameterTexture(parameter, false, *texel,
-                                           {1, 1, 1, std::max<uint64_t>(numChannels, 1)});
-        return texel;
-    }
-
-private:
-    TexturePointer convert(const Source& source) const
-    {
-        // A parameter meets the lobes at the larger size, where each texel has an angle of its own.
-        base::ImageExtents extents{1, 1, 1, uint64_t(model_.getParameterChannelCount(P::SpecularLobes))};
-        double numValues = 0;
-        for (const Resource* resource : {source.resource.get(), source.lobes.get()})
-            if (resource) {
-                extents.width = std::max(extents.width, resource->maxWidthPixel());
-                extents.height = std::max(extents.height, resource->maxHeightPixel());
-                numValues += items::countValues(resource->getLevelExtent(0));
-            }
-        if (!items::isReasonableSize(extents, numValues))
-            return nullptr;
-        const auto load = [&](const ResourcePointer& resource, P parameter) {
-            extents.channels = model_.getParameterChannelCount(parameter);
-            return resource ? resource->loadTexture({.origin = origin_,
-                                                     .extents = extents,
-                                                     .sizeMM = getSizeMM(source),
-                                                     .interpolates = false})
-                            : nullptr;
-        };
-        const TexturePointer own = load(source.resource, source.parameter);
-        const TexturePointer lobes = load(source.lobes, P::SpecularLobes);
-        if ((source.resource && !own) || (source.lobes && !lobes))
-            return nullptr;
-        auto converted = std::make_shared<base::Texture<float>>();
-        return model_.convertParameterTexture(kSystem, source.parameter, *converted, extents, own.get(),
-                                              lobes.get())
-                   ? converted
-                   : nullptr;
-    }
-
-    const brdf::LambertBasedBrdfModel& model_;
-    const color::ColorSpecPointer& colorSpec_;
-    const base::TextureOrigin origin_;
-};
+TexturePointer convertStoredTexture(const ParameterSource& source, const TextureTarget& target,
+                                    const TextureCoverage& coverage)
+{
+    // A parameter meets the lobes at the larger size, where each texel has an angle of its own.
+    const bool hasOwnSize = coverage.pixels.width == 0;
+    const items::PixelSize pixels = hasOwnSize ? source.getPixelSize() : coverage.pixels;
+    base::ImageExtents extents{std::max(pixels.width, 1u), std::max(pixels.height, 1u), 1,
+                               countStoredChannels(source, P::SpecularLobes, *target.colorSpec)};
+    if (hasOwnSize && !items::isReasonableSize(extents, source.countValues()))
+        return nullptr;
+    const auto load = [&](const ResourcePointer& resource, P parameter) {
+        extents.channels = countStoredChannels(source, parameter, *target.colorSpec);
+        return resource ? resource->loadTexture({.origin = target.origin,
+                                                 .extents = extents,
+                                                 .sizeMM = hasOwnSize ? source.getSizeMM() : coverage.size,
+                                                 .interpolates = !source.resource || !source.lobes})
+                        : nullptr;
+    };
+    const TexturePointer own = load(source.resource, source.parameter);
+    const TexturePointer lobes = load(source.lobes, P::SpecularLobes);
+    if ((source.resource && !own) || (source.lobes && !lobes))
+        return nullptr;
+    auto converted = std::make_shared<base::Texture<float>>();
+    return source.model->convertParameterTexture(static_cast<int>(target.system), source.parameter,
+                                                 *converted, extents, own.get(), lobes.get())
+               ? converted
+               : nullptr;
+}
 
 } // namespace
 
-PropertyMap getSvbrdfProperties(const Svbrdf& svbrdf)
+items::PixelSize ParameterSource::getPixelSize() const
 {
-    constexpr size_t kMaxThetaAngles = 4;
+    items::PixelSize size;
+    for (const Resource* of : resourcesOf(*this))
+        if (of) {
+            const items::PixelSize own = of->getPixelSize();
+            size = {std::max(size.width, own.width), std::max(size.height, own.height)};
+        }
+    return size;
+}
+
+items::SizeMM ParameterSource::getSizeMM() const
+{
+    items::SizeMM size;
+    for (const Resource* of : resourcesOf(*this))
+        if (of)
+            size = {std::max(size.width, of->widthMM), std::max(size.height, of->heightMM)};
+    return size;
+}
+
+double ParameterSource::countValues() const
+{
+    double count = 0;
+    for (const Resource* resource : resourcesOf(*this))
+        if (resource)
+            count += items::countValues(resource->getLevelExtent(0));
+    return count;
+}
+
+std::optional<ParameterSource> findParameterSource(const Svbrdf& svbrdf, TargetSystem system, P parameter)
+{
+    ParameterSource source{parameter, svbrdf.parameters[parameter], svbrdf.model()};
+    const bool isNeeded = isRequired(svbrdf, system, parameter);
+    if (parameter == P::DiffuseColor)
+        source.tint = svbrdf.diffuseColorFactor;
+    else if (parameter == P::SpecularColor)
+        source.tint = svbrdf.specularColorFactor;
+    else if (parameter == P::DiffuseNormal && !source.resource)
+        source.resource = svbrdf.parameters[P::SpecularNormal];
+    else if (parameter == P::SpecularFresnel && isNeeded)
+        source.resource = svbrdf.getFresnelResource();
+    else if (parameter == P::AnisotropicRotation &&
+             svbrdf.modelInfo().anisotropyVariant == base::AnisotropyVariant::Covariance &&
+             isConverted(source, system))
+        source.lobes = svbrdf.parameters[P::SpecularLobes];
+    if (!source.resource && source.tint)
+        source.resource = std::move(source.tint);
+    const bool isWelcome =
+        system == TargetSystem::SeparateTextures && (source.resource || isConverted(source, system));
+    return isNeeded || isWelcome ? std::optional(std::move(source)) : std::nullopt;
+}
+
+TexturePointer makeDefaultTexel(const ParameterSource& source, const TextureTarget& target)
+{
+    auto texel = std::make_shared<base::Texture<float>>();
+    // Models have defaults of their own for what they compute.
+    if (!source.model ||
+        !source.model->convertParameterTexture(static_cast<int>(target.system), source.parameter, *texel,
+                                               {1, 1, 1, 0}, nullptr, nullptr))
+        nodes::makeDefaultParameterTexture(
+            source.parameter, !source.model, *texel,
+            {1, 1, 1, countStoredChannels(source, source.parameter, *target.colorSpec)});
+    return texel;
+}
+
+TexturePointer loadParameterTexture(ParameterSource source, const TextureTarget& target,
+                                    const TextureCoverage& coverage)
+{
+    const items::PixelSize own = source.getPixelSize();
+    const bool isUniform = uint64_t{own.width} * own.height <= 1;
+    const TextureCoverage covered =
+        isUniform && coverage.pixels.width > 0 ? TextureCoverage{{1, 1}} : coverage;
+    const bool isStored = source.resource != nullptr;
+    const TexturePointer texture = isConverted(source, target.system)
+                                       ? convertStoredTexture(source, target, covered)
+                                       : takeStoredTexture(source, target, covered);
+    if (texture)
+        return texture;
+    if (isStored)
+        ZEL_LOG(
+            base::engineLogger, Warning,
+            "Invalid resource for given SVBRDF representation encountered that couldn't be converted to the "
+            "target system (e.g. wrong number of channels)! Reverting to default texture.");
+    return makeDefaultTexel(source, target);
+}
+
+PropertyMap getSvbrdfProperties(const Svbrdf& svbrdf, TargetSystem system)
+{
     const brdf::BrdfModelInfo& info = svbrdf.modelInfo();
     const bool refracts =
         svbrdf.coatingSpec().transmissionModel != base::TransmissionModelType::NonRefractiveDirac;
     PropertyMap properties{{"cc_no_refraction", refracts ? 0 : 1}};
-    if (hasGaussianModel(svbrdf) && info.gaussThetaAngles.size() <= kMaxThetaAngles) {
+    if (system == TargetSystem::PackedGlsl)
+        properties.emplace("normalExaggeration", svbrdf.normalExaggeration);
+    if (hasGaussianModel(svbrdf) && info.gaussThetaAngles.size() <= kMaxGaussianAngles) {
         std::vector<float> angles = info.gaussThetaAngles;
-        angles.resize(kMaxThetaAngles);
+        angles.resize(kMaxGaussianAngles);
         properties.emplace("gaussian_thetas", std::move(angles));
     }
     return properties;
 }
 
-std::vector<TextureEntry> makeParameterTextures(Svbrdf svbrdf, base::TextureOrigin origin,
+std::vector<TextureEntry> makeParameterTextures(Svbrdf svbrdf, const TextureTarget& target,
                                                 base::ProgressListener* listener)
 {
-    std::vector<Source> sources = listSources(svbrdf);
+    std::vector<ParameterSource> sources;
+    for (const P parameter : kTextureParameters)
+        if (auto source = findParameterSource(svbrdf, target.system, parameter))
+            sources.push_back(std::move(*source));
     const items::SizeMM largest = svbrdf.getSizeMM(false);
-    // From here on, the sources alone hold the resources.
-    svbrdf.parameters = {};
-    svbrdf.diffuseColorFactor = svbrdf.specularColorFactor = nullptr;
+    svbrdf.parameters = {}; // from here on, the sources alone hold the resources
 
-    const ParameterLoading loading(*svbrdf.model(), svbrdf.colorSpec(), origin);
     base::ProgressCounter progress(listener, sources.size());
     std::vector<TextureEntry> textures;
-    for (Source& source : sources) {
-        const bool isStored = source.resource != nullptr;
-        const items::SizeMM size = isStored || source.lobes ? getSizeMM(source) : largest;
-        TexturePointer texture = loading.load(source);
-        if (!texture) {
-            if (isStored)
-                ZEL_LOG(base::engineLogger, Warning,
-                        "Invalid resource for given SVBRDF representation encountered that couldn't be "
-                        "converted to the target system (e.g. wrong number of channels)! Reverting to "
-                        "default texture.");
-            texture = loading.makeDefault(source.parameter);
-        }
-        textures.push_back({.name = svbrdfParameterName(source.parameter),
-                            .levels = TextureLevels<float>{std::move(texture)},
+    for (ParameterSource& source : sources) {
+        const bool hasResource = source.resource || source.lobes;
+        const items::SizeMM size = hasResource ? source.getSizeMM() : largest;
+        const P parameter = source.parameter;
+        textures.push_back({.name = svbrdfParameterName(parameter),
+                            .levels = TextureLevels<float>{loadParameterTexture(std::move(source), target)},
                             .sampler = kSurfaceSampler,
                             .widthMM = static_cast<float>(size.width),
                             .heightMM = static_cast<float>(size.height)});

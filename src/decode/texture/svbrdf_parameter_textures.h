@@ -1,18 +1,57 @@
 #pragma once
 
+#include <optional>
+
 #include "decode/svbrdf/svbrdf.h"
-#include "decode/texture/texture_entry.h"
+#include "decode/texture/texture_decoder.h"
 
 namespace zel::decode {
 
-// An SVBRDF for shaders that take a texture for each parameter.
+// The parameters of SVBRDFs as shaders want them, whether each has a texture of its own or several share one.
 
-PropertyMap getSvbrdfProperties(const Svbrdf& svbrdf);
+/// What a parameter's texture is made from.
+struct ParameterSource
+{
+    RepresentationParameter parameter;
+    ResourcePointer resource;
+    const brdf::LambertBasedBrdfModel* model = nullptr; ///< null for the parameters of a coat
+    ResourcePointer tint = {};
+    ResourcePointer lobes = {}; ///< where the model computes the parameter from them too
 
-/// The parameters that the material has or its models need, in the order of their numbers. What is missing or
-/// can't be converted is one texel with the parameter's default. Textures that nobody else holds are changed
-/// in place.
-std::vector<TextureEntry> makeParameterTextures(Svbrdf svbrdf, base::TextureOrigin origin,
+    // Of the largest resource.
+    items::PixelSize getPixelSize() const;
+    items::SizeMM getSizeMM() const;
+    /// Of all that is stored.
+    double countValues() const;
+};
+
+/// Shaders know Gaussian lobes for no more angles of the view.
+inline constexpr size_t kMaxGaussianAngles = 4;
+
+/// Nothing for a parameter that the system's shaders do without. The model stays the SVBRDF's own.
+std::optional<ParameterSource> findParameterSource(const Svbrdf& svbrdf, TargetSystem system,
+                                                   RepresentationParameter parameter);
+
+/// What textures have in common that lie in one.
+struct TextureCoverage
+{
+    items::PixelSize pixels = {}; ///< 0: as many as are stored
+    items::SizeMM size = {};      ///< 0: as large as the stored texture
+};
+
+/// The parameter's default as a single texel. It has as many channels as the texture.
+items::TexturePointer makeDefaultTexel(const ParameterSource& source, const TextureTarget& target);
+
+/// The default, after a record, where a resource doesn't fit. A value that is the same everywhere stays one
+/// texel in any coverage. Textures that nobody else holds are changed in place.
+items::TexturePointer loadParameterTexture(ParameterSource source, const TextureTarget& target,
+                                           const TextureCoverage& coverage = {});
+
+PropertyMap getSvbrdfProperties(const Svbrdf& svbrdf, TargetSystem system);
+
+/// For shaders that take a texture for each parameter: those that the material has or its models need, in the
+/// order of their numbers.
+std::vector<TextureEntry> makeParameterTextures(Svbrdf svbrdf, const TextureTarget& target,
                                                 base::ProgressListener* listener);
 
 } // namespace zel::decode

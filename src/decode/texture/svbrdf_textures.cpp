@@ -2,7 +2,7 @@
 
 #include "base/logging.h"
 #include "base/task_progress.h"
-#include "decode/texture/svbrdf_parameter_textures.h"
+#include "decode/texture/packed_svbrdf_textures.h"
 
 namespace zel::decode {
 
@@ -21,20 +21,46 @@ bool SvbrdfTextures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> materi
 bool SvbrdfTextures::computeTextures(Svbrdf svbrdf, const TextureTarget& target,
                                      base::ProgressListener* listener)
 {
-    if (target.system != TargetSystem::SeparateTextures) {
+    const color::ColorSpecPointer colorSpec = svbrdf.colorSpec();
+    const bool isPacked = target.system == TargetSystem::PackedGlsl;
+    if (!isPacked && target.system != TargetSystem::SeparateTextures) {
         ZEL_LOG(base::decodeLogger, Error, "Invalid or unsupported target system ID");
         return false;
     }
-    if (!setup(svbrdf.getPixelSize(), svbrdf.getSizeMM(), svbrdf.colorSpec(), target.origin))
+    if (isPacked && (colorSpec->isSpectral() || colorSpec->getNumChannels() != 3)) {
+        ZEL_LOG(base::engineLogger, Error, "ID_MELIDUS_GLSL requires trichromatic target color spec");
+        return false;
+    }
+    if (!setup(svbrdf.getPixelSize(), svbrdf.getSizeMM(), colorSpec, target.origin))
         return false;
     targetSystem_ = target.system;
     describe(svbrdf);
 
     ZEL_LOG(base::decodeLogger, Info, "retrieve parameters...");
-    properties_ = getSvbrdfProperties(svbrdf);
+    properties_ = getSvbrdfProperties(svbrdf, target.system);
     ZEL_LOG(base::decodeLogger, Info, "compute textures...");
-    textures_ = makeParameterTextures(std::move(svbrdf), target.origin, listener);
+    const TextureTarget adapted{colorSpec, target.origin, target.system};
+    try {
+        textures_ = isPacked ? makePackedTextures(std::move(svbrdf), adapted, properties_, listener)
+                             : makeParameterTextures(std::move(svbrdf), adapted, listener);
+    } catch (const std::exception& failure) {
+        ZEL_LOG(base::decodeLogger, Error, failure.what());
+        return false;
+    }
+    if (isPacked && description_.hasClearCoat)
+        scaleCoat(textures_[1]);
     return true;
+}
+
+void SvbrdfTextures::scaleCoat(const TextureEntry& coat)
+{
+    if (!(coat.widthMM > 0 && coat.heightMM > 0))
+        return;
+    if (!(widthMM_ > 0 && heightMM_ > 0)) {
+        widthMM_ = coat.widthMM;
+        heightMM_ = coat.heightMM;
+    }
+    properties_["cc_uv_scale"] = std::vector<float>{widthMM_ / coat.widthMM, heightMM_ / coat.heightMM};
 }
 
 void SvbrdfTextures::describe(const Svbrdf& svbrdf)

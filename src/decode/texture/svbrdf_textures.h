@@ -13,11 +13,16 @@ public:
 
     bool canCreateFromItem() const override { return true; }
 
+    /// What loading ends with, also for an SVBRDF that another decoder holds and keeps. Colours come in the
+    /// specification that the SVBRDF was loaded for. False after a refusal, with the reason in the log.
+    bool computeTextures(Svbrdf svbrdf, const TextureTarget& target, base::ProgressListener* listener);
+
 private:
     bool loadMaterial(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
                       base::ProgressListener* listener) override;
-    bool computeTextures(Svbrdf svbrdf, const TextureTarget& target, base::ProgressListener* listener);
     void describe(const Svbrdf& svbrdf);
+    /// Tells shaders how often the coat's textures repeat over the material.
+    void scaleCoat(const TextureEntry& coat);
 };
 
 } // namespace zel::decode

@@ -76,19 +76,6 @@ TEST(TextureDecoder, FillsATexelFromAColor)
         EXPECT_NEAR(levels[0]->data()[c], 1, 1e-5f) << "white is white in both";
 }
 
-TEST(VolumetricTextures, AreNotPackedForAnyShader)
-{
-    auto material = std::make_unique<items::ZelMaterialItem>();
-    auto* item = material->appendRepresentation(std::make_unique<items::ZelRepresentationItem>(
-        items::RepresentationKind::LayeringOperator, container::Version{1, 8, 0}));
-    item->representationClass = RepresentationClass::Volumetric;
-    test::CapturedLog log;
-    EXPECT_FALSE(createTextureDecoderFromItem(
-        std::move(material),
-        {color::defaultSrgbColorSpec(), base::TextureOrigin::TopLeft, TargetSystem::PackedGlsl}, nullptr));
-    EXPECT_EQ(log.take(), Messages{"error: TargetSystem not supported"});
-}
-
 TEST(SvbrdfTextures, RefuseOtherClassesAndTargets)
 {
     const struct
