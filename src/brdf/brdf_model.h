@@ -161,6 +161,9 @@ public:
     {
         return 1.0f;
     }
+    /// The same for one texel after another, whose lobe parameters lie `lobeStride` floats apart.
+    virtual void getSpecularAlbedos(float cosLight, float cosView, const float* lobes, uint64_t lobeStride,
+                                    const float* f0, float* albedos, uint64_t numTexels) const = 0;
     /// The same for the strongest channel of a specular colour.
     float getModelEnergyScale(float cosLight, float cosView, const float* specular, uint64_t numChannels,
                               const float* lobe, const float* fresnel) const

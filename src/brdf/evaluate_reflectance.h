@@ -85,6 +85,13 @@ public:
             evaluateAny(texel, light, view, out, numChannels);
     }
 
+    void getSpecularAlbedos(float cosLight, float cosView, const float* lobes, uint64_t lobeStride,
+                            const float* f0, float* albedos, uint64_t numTexels) const override
+    {
+        for (uint64_t i = 0; i < numTexels; ++i)
+            albedos[i] = Family::getSpecularAlbedo(cosLight, cosView, lobes + i * lobeStride, f0[i]);
+    }
+
 private:
     [[gnu::always_inline]] void evaluatePair(const TexelParameters& texel, const Vector3& light,
                                              const Vector3& view, float* out, uint64_t numChannels) const

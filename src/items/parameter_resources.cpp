@@ -150,8 +150,11 @@ TexturePointer loadPlaced(const Resource& resource, const CommonPlacement& place
                           uint64_t expectedChannels)
 {
     TextureRequest request{.origin = placement.origin, .sizeMM = placement.sizeMM};
+    request.extents = resource.getLevelExtent(0);
     if (isResized)
         request.extents = {placement.size.width, placement.size.height, 1, resource.getNumChannels()};
+    if (request.extents->channels == 1 && expectedChannels != 0)
+        request.extents->channels = expectedChannels;
     TexturePointer texture = resource.loadTexture(request);
     if (!texture)
         throw std::runtime_error("Texture retrieval failed.");

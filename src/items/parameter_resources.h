@@ -74,7 +74,7 @@ struct TexelWalk
     const float* texels() const { return texture ? texture->data() : nullptr; }
 };
 // Both throw std::runtime_error when the texture can't be loaded and when it has another number of channels
-// than expected; 0 expects any. A null resource has no texels.
+// than expected; 0 expects any, and a single channel serves any number. A null resource has no texels.
 TexelWalk getTextureFromResourceItem(const Resource* resource, const CommonPlacement& placement,
                                      uint64_t expectedChannels = 0);
 /// A texture of the common size to change, of a constant too.

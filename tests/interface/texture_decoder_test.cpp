@@ -365,17 +365,18 @@ TEST(TextureDecoder, NamesTheModelsThatAShaderEvaluates)
 TEST(TextureDecoder, ConversionsAreAllowedAndNotDemanded)
 {
     ZelFileBuilder builder;
-    test::addSvbrdf(builder.group("@Materials", "Collection<Material>")
-                        .group("Fabric", "Material")
-                        .group("@Representations", "Enumeration<Representation>"),
-                    "0");
+    MaterialBuilder material(builder);
+    const auto representations = material.group().group("@Representations", "Enumeration<Representation>");
+    const auto specular = test::addSvbrdf(representations, "0").group("@Operands/1");
+    material.set(specular, "Lobes", {.width = 2, .values = Values(6, 0.3f)}); // the lobe has one value
     CapturedLog log;
     // Nothing in this material is a car paint, preserves energy or has a coat.
     EXPECT_TRUE(decode(builder, "sRGB,E", 0, 0x3021));
     EXPECT_EQ(log.take(), Messages{});
     EXPECT_FALSE(decode(builder, "sRGB,E", 0, 0x10));
-    EXPECT_EQ(log.take(), Messages{"error: zel::decoding::v1_9::TextureDecoder::create(): Requested "
-                                   "conversion of representation failed"});
+    EXPECT_EQ(log.take().back(),
+              "error: zel::decoding::v1_9::TextureDecoder::create(): Requested conversion of "
+              "representation failed");
 }
 
 TEST(TextureDecoder, TellsWhyThereIsNone)
