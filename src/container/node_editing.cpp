@@ -9,6 +9,8 @@
 #include "base/logging.h"
 #include "base/names.h"
 #include "base/text.h"
+#include "container/node_paths.h"
+#include "container/node_walk.h"
 #include "container/zel_file.h"
 
 namespace zel::container {
@@ -168,6 +170,17 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
     return child;
 }
 
+void RemoveNode::operator()(ZelBaseNode* node) const
+{
+    if (ZelBaseNode* parent = node->parent())
+        parent->removeChild(node->name());
+}
+
+ZelBaseNode* publish(DraftNode& draft, ZelBaseNode* parent, std::string_view name)
+{
+    return moveTo(draft.get(), parent, name, true) ? draft.release() : nullptr;
+}
+
 ZelRepresentationNode* appendRepresentation(ZelEnumerationNode<ZelRepresentationNode>& list,
                                             std::string_view typeKey)
 {
@@ -306,6 +319,43 @@ bool reorderEnumerationChildren(ZelBaseNode& node, std::span<const uint64_t> ord
     if (!isDone)
         renumberEnumerationChildren(node);
     return isDone;
+}
+
+bool reorderLinkedChildren(ZelBaseNode& node, std::span<const uint64_t> order)
+{
+    uint64_t next = 0;
+    if (order.size() == node.getNumChildren() &&
+        std::ranges::all_of(order, [&](uint64_t number) { return number == next++; }))
+        return true;
+    struct StoredLink
+    {
+        ZelBaseNode* holder;
+        std::string name;
+        const ZelBaseNode* target;
+        bool hasMacros;
+    };
+    std::vector<StoredLink> links;
+    walkNodes(*node.file()->root(), [&](ZelBaseNode& holder) {
+        const auto add = [&](const std::string& name, const ZelBaseNode* target, bool hasMacros) {
+            if (target && target != &node && node.isSelfOrAncestorOf(target))
+                links.push_back({&holder, name, target, hasMacros});
+        };
+        std::string path;
+        for (const std::string& name : holder.listDatasetNames())
+            if (readLinkDataset(holder, name, path))
+                add(name, resolveLink(holder, path), path.starts_with("$("));
+        // Older files hold the paths of these as plain text, which a link overrides.
+        if (const auto* lookup = dynamic_cast<const ZelRepresentationLookupNode*>(&holder);
+            lookup && !lookup->hasDataset("LookupDestination"))
+            add("LookupDestination", lookup->findTarget(), false);
+        return true;
+    });
+    if (!reorderEnumerationChildren(node, order))
+        return false;
+    return std::ranges::all_of(links, [](const StoredLink& link) {
+        return writeLinkDataset(*link.holder, link.name,
+                                makeLocationPath(*link.holder, link.target, false, link.hasMacros));
+    });
 }
 
 } // namespace zel::container

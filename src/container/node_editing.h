@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <span>
 #include <string_view>
 
@@ -9,6 +10,16 @@ namespace zel::container {
 
 // Operations that change the shape of the tree, over ZelBaseNode::moveChild and removeChild. A failure leaves
 // every child reachable, though some may have their new names already.
+
+struct RemoveNode
+{
+    void operator()(ZelBaseNode* node) const;
+};
+/// A node that is written under a name of its own, to take the place of another once it is complete. Until
+/// then it goes again with its owner.
+using DraftNode = std::unique_ptr<ZelBaseNode, RemoveNode>;
+/// Moves a draft to where it belongs, and removes what is there. Null when that fails.
+ZelBaseNode* publish(DraftNode& draft, ZelBaseNode* parent, std::string_view name);
 
 /// Makes the next representation of a list. Null when the key is that of another class.
 ZelRepresentationNode* appendRepresentation(ZelEnumerationNode<ZelRepresentationNode>& list,
@@ -35,5 +46,7 @@ bool renumberEnumerationChildren(ZelBaseNode& node);
 /// Makes the child of number order[i] the one of number i. Children that `order` leaves out are removed.
 /// Nothing changes when it names one twice or, in an enumeration, a missing one.
 bool reorderEnumerationChildren(ZelBaseNode& node, std::span<const uint64_t> order);
+/// The same, and all links of the file that lead into the list follow.
+bool reorderLinkedChildren(ZelBaseNode& node, std::span<const uint64_t> order);
 
 } // namespace zel::container

@@ -112,6 +112,11 @@ ZelBaseNode* resolveLinkDataset(const ZelBaseNode& node, const std::string& name
     std::string path;
     if (!readLinkDataset(node, name, path))
         path = defaultPath;
+    return resolveLink(node, std::move(path));
+}
+
+ZelBaseNode* resolveLink(const ZelBaseNode& node, std::string path)
+{
     if (path.empty())
         return nullptr;
     expandPathMacros(node, path);

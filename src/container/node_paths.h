@@ -24,8 +24,10 @@ std::string makeLocationPath(const ZelBaseNode& holder, const ZelBaseNode* targe
 bool readLinkDataset(const ZelBaseNode& node, const std::string& name, std::string& path);
 bool writeLinkDataset(ZelBaseNode& node, const std::string& name, const std::string& path);
 
-/// The node to which the link leads, or `defaultPath` when there is no link; null when that leads nowhere. A
-/// path without separators names a child of `node`, or "." itself; any other begins at the root.
+/// The node to which a path leads that `node` holds, or null. One without separators names a child of `node`,
+/// or "." itself; any other begins at the root.
+ZelBaseNode* resolveLink(const ZelBaseNode& node, std::string path);
+/// The same for a stored link, or for `defaultPath` when there is none.
 ZelBaseNode* resolveLinkDataset(const ZelBaseNode& node, const std::string& name,
                                 std::string_view defaultPath = {});
 

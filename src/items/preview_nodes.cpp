@@ -140,7 +140,7 @@ bool writePreview(ZelMipMapNode& node, const StoredPreview& preview)
            node.writeWideStringList("Layout", getPreviewLayout(preview.image.channels(), preview.hasAlpha));
 }
 
-/// A preview that is being written under a name of its own, and goes again unless it takes its final one.
+/// A preview on its way to its final name.
 class NewPreview
 {
 public:
@@ -150,32 +150,23 @@ public:
             return;
         const std::string name = base::makeUniqueChildName(
             "new", [&](const std::string& taken) { return previews->hasChild(taken); }, "_");
-        node_ =
-            dynamic_cast<ZelMipMapNode*>(previews->createChild(name, ZelMipMapNode::staticTypeKey(), false));
-        isComplete_ = node_ && writePreview(*node_, preview) && node_->file()->reserveRoom();
+        draft_.reset(previews->createChild(name, ZelMipMapNode::staticTypeKey(), false));
+        auto* node = dynamic_cast<ZelMipMapNode*>(draft_.get());
+        if (node && writePreview(*node, preview) && node->file()->reserveRoom())
+            node_ = node;
     }
-    ~NewPreview()
-    {
-        if (node_ && node_->parent())
-            node_->parent()->removeChild(node_->name());
-    }
-    NewPreview(const NewPreview&) = delete;
-    NewPreview& operator=(const NewPreview&) = delete;
 
-    ZelMipMapNode* node() const { return isComplete_ ? node_ : nullptr; }
+    /// Null unless the preview is complete.
+    ZelMipMapNode* node() const { return node_; }
     /// Takes the place of what has the name; null when that fails or the preview isn't complete.
     ZelBaseNode* publish(const std::string& name)
     {
-        ZelBaseNode* published =
-            isComplete_ ? container::moveTo(node_, node_->parent(), name, true) : nullptr;
-        if (published)
-            node_ = nullptr;
-        return published;
+        return node_ ? container::publish(draft_, node_->parent(), name) : nullptr;
     }
 
 private:
+    container::DraftNode draft_;
     ZelMipMapNode* node_ = nullptr;
-    bool isComplete_ = false;
 };
 
 base::Texture<float> blendOverCheckerboard(const StoredPreview& preview)

@@ -2,12 +2,17 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "container/version.h"
 #include "items/resource_item.h"
 #include "nodes/parameter_vocabulary.h"
 #include "nodes/representation_class.h"
+
+namespace zel::container {
+struct ZelMaterialNode;
+}
 
 namespace zel::items {
 
@@ -58,6 +63,12 @@ public:
     /// Stores a resource, or `factor` times the resource, in the item that is there when its shape fits.
     ZelResourceItem* setKeyedResource(RepresentationParameter parameter, ResourcePointer resource,
                                       ResourcePointer factor = nullptr);
+
+    /// Writes the item into the material, over the representation of its number or as a new one, and commits
+    /// that to the disk. With `inProgress`, into the edit in progress. Answers the version that the stored
+    /// representation has, or nothing when it couldn't be written: then the old one is still there.
+    std::optional<container::Version> store(container::ZelMaterialNode& material, bool inProgress,
+                                            ResourceLookupMap& map);
 
     /// The resource items by parameter, then the ordered children.
     size_t getNumChildren() const override { return keyedChildren_.size() + children_.size(); }

@@ -1,0 +1,455 @@
+#include "items/representation_writing.h"
+
+#include <algorithm>
+#include <array>
+#include <stdexcept>
+
+#include "base/logging.h"
+#include "base/text.h"
+#include "container/node_paths.h"
+#include "items/format_version_rules.h"
+#include "items/item_reading.h"
+#include "items/resource_storing.h"
+#include "nodes/model_datasets.h"
+#include "nodes/representation_nodes.h"
+#include "nodes/stored_words.h"
+
+namespace zel::items {
+
+using container::Version;
+using container::ZelBaseNode;
+using container::ZelRepresentationNode;
+using Kind = RepresentationKind;
+
+namespace {
+
+std::string_view specularTypeKey(base::SpecularModelType model)
+{
+    using Type = base::SpecularModelType;
+    switch (model.value()) {
+    case Type::Gaussian:
+        return container::ZelGaussianSpecularModelNode::staticTypeKey();
+    case Type::Gaussian2:
+        ZEL_LOG(base::zelLogger, Error, "Gaussian2 model not intended for storage in Zel file");
+        return {};
+    case Type::Phong:
+        return container::ZelPhongSpecularModelNode::staticTypeKey();
+    case Type::BlinnPhong:
+        return container::ZelBlinnPhongSpecularModelNode::staticTypeKey();
+    case Type::Ward:
+        return container::ZelWardSpecularModelNode::staticTypeKey();
+    case Type::CookTorrance:
+        return container::ZelCookTorranceSpecularModelNode::staticTypeKey();
+    case Type::GGX:
+        return container::ZelGGXSpecularModelNode::staticTypeKey();
+    default:
+        return {};
+    }
+}
+
+std::string_view transmissionTypeKey(base::TransmissionModelType model)
+{
+    using Type = base::TransmissionModelType;
+    switch (model.value()) {
+    case Type::RefractiveDirac:
+        return container::ZelRefractiveDiracTransmissionModelNode::staticTypeKey();
+    case Type::NonRefractiveDirac:
+        return container::ZelNonRefractiveDiracTransmissionModelNode::staticTypeKey();
+    case Type::GGX:
+        return container::ZelGGXTransmissionModelNode::staticTypeKey();
+    default:
+        return {};
+    }
+}
+
+} // namespace
+
+std::string_view itemTypeKey(const ZelRepresentationItem& item)
+{
+    switch (item.kind) {
+    case Kind::CarPaint:
+        return container::ZelCarpaintNode::staticTypeKey();
+    case Kind::Svbrdf:
+        return container::ZelSvbrdfNode::staticTypeKey();
+    case Kind::Layered:
+        return container::ZelLayeredNode::staticTypeKey();
+    case Kind::DiffuseModel:
+        return readWord<base::DiffuseModelType>(item, "Model") == base::DiffuseModelType::Lambert
+                   ? container::ZelLambertDiffuseModelNode::staticTypeKey()
+                   : std::string_view();
+    case Kind::SpecularModel:
+        return specularTypeKey(readWord<base::SpecularModelType>(item, "Model"));
+    case Kind::TransmissionModel:
+        return transmissionTypeKey(readWord<base::TransmissionModelType>(item, "TransmissionModel"));
+    case Kind::TabulatedBrdf:
+        return container::ZelTabulatedBrdfNode::staticTypeKey();
+    case Kind::FlakesBtf:
+        return container::ZelFlakesBtfNode::staticTypeKey();
+    case Kind::ClearCoatFilter:
+        return container::ZelClearCoatFilterNode::staticTypeKey();
+    case Kind::TransparencyFilter:
+        return container::ZelTransparencyFilterNode::staticTypeKey();
+    case Kind::DisplacementFilter:
+        return container::ZelDisplacementFilterNode::staticTypeKey();
+    case Kind::AdditionOperator:
+        return container::ZelSummationOperatorNode::staticTypeKey();
+    case Kind::MultiplicationOperator:
+        return container::ZelMultiplicationOperatorNode::staticTypeKey();
+    case Kind::SubtractionOperator:
+        return container::ZelSubtractionOperatorNode::staticTypeKey();
+    case Kind::DivisionOperator:
+        return container::ZelDivisionOperatorNode::staticTypeKey();
+    case Kind::LayeringOperator:
+        return container::ZelLayeringOperatorNode::staticTypeKey();
+    case Kind::Volumetric:
+        return container::ZelVolumetricRepresentationNode::staticTypeKey();
+    case Kind::DiffuseCompensationModel:
+        return container::ZelDiffuseCompensationModelNode::staticTypeKey();
+    case Kind::SpecularCompensationModel:
+        return container::ZelSpecularCompensationModelNode::staticTypeKey();
+    case Kind::SheenCompensationModel:
+        return container::ZelSheenCompensationModelNode::staticTypeKey();
+    case Kind::SheenModel:
+        return readWord<base::SheenModelType>(item, "Model") == base::SheenModelType::Charlie
+                   ? container::ZelCharlieSheenModelNode::staticTypeKey()
+                   : std::string_view();
+    default:
+        return {};
+    }
+}
+
+ZelRepresentationItem* skipIdleFilters(ZelRepresentationItem* item)
+{
+    const auto isIdleFilter = [](const ZelRepresentationItem& item) {
+        return (item.kind == Kind::ClearCoatFilter || item.kind == Kind::TransparencyFilter ||
+                item.kind == Kind::DisplacementFilter) &&
+               countEnabledKeyedResources(item) == 0;
+    };
+    while (item && isIdleFilter(*item))
+        item = item->children().empty() ? nullptr : item->children().front().get();
+    return item;
+}
+
+bool writeRepresentationHeader(const ZelRepresentationItem& item, ZelRepresentationNode& node)
+{
+    if (!item.representationClass.empty() &&
+        !nodes::writeWord(node, "RepresentationClass", item.representationClass))
+        return false;
+    if (!item.description.empty() &&
+        !node.writeStringDataset("RepresentationDescription",
+                                 base::EncodedString::fromWide(item.description)))
+        return false;
+    // Older files name the info in other ways, which stay as they are.
+    const std::string info = getNarrowStringParameter(item, "ProcessingInfo");
+    return !dynamic_cast<container::ZelProcessingInfoNode*>(container::resolveLink(node, info)) ||
+           container::writeLinkDataset(node, "ProcessingInfo", info);
+}
+
+namespace {
+
+template <class Number>
+bool writeNumbers(ZelBaseNode& node, const char* name, std::span<const Number> values,
+                  std::span<const uint64_t> extents)
+{
+    if (values.empty())
+        return node.removeDataset(name);
+    return node.writeDataset(name, values.data(), extents) && node.setDatasetDataType(name, {});
+}
+
+template <class Number>
+bool writeNumber(ZelBaseNode& node, const char* name, Number value)
+{
+    return writeNumbers<Number>(node, name, {&value, 1}, {});
+}
+
+bool writeFloats(ZelBaseNode& node, const char* name, const std::vector<float>& values)
+{
+    return writeNumbers<float>(node, name, values, {{values.size()}});
+}
+
+/// Writes one tree of items. Each kind of item has a function for what its class of nodes adds.
+class RepresentationWriter
+{
+public:
+    RepresentationWriter(bool skipsFilters, ResourceLookupMap& map) : skipsFilters_(skipsFilters), map_(map)
+    {
+    }
+
+    /// Textures come last, so that what can't be stored is found out before any of them is written.
+    bool write(ZelRepresentationItem& item, ZelRepresentationNode& node)
+    {
+        if (!storeItem(item, node))
+            return false;
+        return std::ranges::all_of(written_, [&](const auto& pair) { return storeKeyedResources(pair); });
+    }
+
+private:
+    struct Written
+    {
+        ZelRepresentationItem& item;
+        ZelRepresentationNode& node;
+    };
+
+    bool storeItem(ZelRepresentationItem& item, ZelRepresentationNode& node)
+    {
+        written_.push_back({item, node});
+        const Version version = versionToStore(item);
+        node.setVersion(version, false, false);
+        return node.getVersion() == version && writeRepresentationHeader(item, node) &&
+               writeRepresentationItemParameters(item, node) && storeChildItems(item, node);
+    }
+
+    /// The item's own version may be too low for what it has become. None that can be read is raised beyond
+    /// what the library reads, or for parts that it doesn't know.
+    static Version versionToStore(ZelRepresentationItem& item)
+    {
+        const Version minimum = computeMinimumItemVersion(item);
+        if (!container::isSupportedRepresentationVersion(item.version))
+            return std::max(item.version, minimum);
+        return findItemsOfKind(item, Kind::Other).empty()
+                   ? std::max(item.version, std::min(minimum, container::sdkRepresentationVersion))
+                   : item.version;
+    }
+
+    // Children.
+
+    std::vector<ZelRepresentationItem*> listStoredChildren(const ZelRepresentationItem& item) const
+    {
+        std::vector<ZelRepresentationItem*> stored;
+        for (const auto& child : item.children())
+            if (auto* item = skipsFilters_ ? skipIdleFilters(child.get()) : child.get())
+                stored.push_back(item);
+        return stored;
+    }
+
+    bool storeChildItems(const ZelRepresentationItem& item, ZelRepresentationNode& node)
+    {
+        const std::vector<ZelRepresentationItem*> children = listStoredChildren(item);
+        if (dynamic_cast<container::ZelRepresentationFilterNode*>(&node)) {
+            if (children.size() == 1)
+                return storeChild(*children.front(), node, container::kPrefixed<"Input">);
+            const ZelBaseNode* input = nodes::findInputNode(node);
+            return children.empty() && (!input || node.removeChild(input->name()));
+        }
+        if (!dynamic_cast<container::ZelRepresentationOperatorNode*>(&node))
+            return true;
+        ZelBaseNode* operands = nodes::getOrCreateOperandsEnumeration(node);
+        if (!operands)
+            return false;
+        std::vector<std::string> others = operands->listChildNames();
+        for (size_t i = 0; i < children.size(); ++i) {
+            const std::string name = base::toDecimalString(uint64_t{i});
+            std::erase(others, name);
+            if (!storeChild(*children[i], *operands, name))
+                return false;
+        }
+        // They would come back with the next reading.
+        return std::ranges::all_of(others, [&](const auto& name) { return operands->removeChild(name); });
+    }
+
+    bool storeChild(ZelRepresentationItem& child, ZelBaseNode& parent, std::string_view name)
+    {
+        ZelBaseNode* present = parent.getChild(name);
+        if (child.kind == Kind::Other) // what the library can't read stays as it is
+            return present && present->typeKey() == child.name;
+        const std::string_view typeKey = itemTypeKey(child);
+        if (!present || present->typeKey() != typeKey)
+            present = typeKey.empty() ? nullptr : parent.createChild(name, typeKey, true);
+        auto* node = dynamic_cast<ZelRepresentationNode*>(present);
+        return node && storeItem(child, *node);
+    }
+
+    // Parameters that are resources.
+
+    bool storeKeyedResources(const Written& written)
+    {
+        const auto& [item, node] = written;
+        for (const auto& [parameter, resource] : item.keyedChildren())
+            if (!resource->store(node, parameter, skipsFilters_, map_))
+                return false;
+        constexpr auto kAmount = RepresentationParameter::SpecularAmount;
+        if (!dynamic_cast<container::ZelCompensationModelNode*>(&node) || item.getKeyedChild(kAmount) ||
+            item.parameters.contains("NonDefaultSpecularModel"))
+            return true;
+        // Reading leaves out what equals the specular model's own.
+        const ZelRepresentationItem* sum = findSummationAncestor(item);
+        const ZelRepresentationItem* model = sum ? sum->findChildOfKind(Kind::SpecularModel) : nullptr;
+        ZelResourceItem* amount = model ? model->getKeyedChild(kAmount) : nullptr;
+        return !amount || amount->store(node, kAmount, skipsFilters_, map_);
+    }
+
+    // Parameters that are plain values.
+
+    static bool writeText(ZelBaseNode& node, const char* name, const ZelRepresentationItem& item,
+                          std::string_view key)
+    {
+        return node.writeStringDataset(name, base::EncodedString::fromWide(getStringParameterOr(item, key)));
+    }
+
+    bool writeRepresentationItemParameters(const ZelRepresentationItem& item, ZelRepresentationNode& node)
+    {
+        switch (item.kind) {
+        case Kind::DiffuseModel:
+            return node.removeDataset("Modulate"); // the colour has the tint in it
+        case Kind::SpecularModel:
+            return writeSpecularModel(item, node);
+        case Kind::SheenModel:
+            return writeText(node, "Variant", item, "Variant");
+        case Kind::TransmissionModel:
+            return writeTransmissionModel(item, node);
+        case Kind::ClearCoatFilter:
+            return writeClearCoat(item, static_cast<container::ZelClearCoatFilterNode&>(node));
+        case Kind::FlakesBtf:
+            return writeFlakes(item, node);
+        case Kind::TabulatedBrdf:
+            return writeText(node, "Type", item, "Type") && node.removeDataset("Data");
+        case Kind::Volumetric:
+            return writeText(node, "PhaseFunction", item, "PhaseFunction");
+        case Kind::DiffuseCompensationModel:
+        case Kind::SpecularCompensationModel:
+            return writeCompensatedModel(item, node, "SpecularModel", Kind::SpecularModel) &&
+                   writeText(node, "Variant", item, "Variant");
+        case Kind::SheenCompensationModel:
+            return writeCompensatedModel(item, node, "SheenModel", Kind::SheenModel);
+        case Kind::Layered:
+            return namesSameLayers(item, node);
+        default:
+            return true;
+        }
+    }
+
+    bool writeSpecularModel(const ZelRepresentationItem& item, ZelRepresentationNode& node)
+    {
+        const bool isAnisotropic = getBoolParameter(item, "Anisotropic");
+        if (!node.removeDataset("Modulate") || !writeText(node, "Variant", item, "Variant") ||
+            !node.writeBooleanDataset("Normalized", getBoolParameter(item, "Normalized")) ||
+            !node.writeBooleanDataset("Anisotropic", isAnisotropic) ||
+            (isAnisotropic && !writeText(node, "AnisotropyVariant", item, "AnisotropyVariant")))
+            return false;
+        for (const char* key : {"NormalTilt", "Attenuation"})
+            if (item.parameters.contains(key) && !writeNumber(node, key, getFloatParameterOr(item, key, 0)))
+                return false;
+
+        bool hasFresnel = getBoolParameter(item, "Fresnel");
+        if (skipsFilters_ && dynamic_cast<container::ZelWardSpecularModelNode*>(&node)) {
+            const ZelResourceItem* fresnel = item.getKeyedChild(RepresentationParameter::SpecularFresnel);
+            hasFresnel &= fresnel && fresnel->isValid();
+        }
+        if (!node.writeBooleanDataset("Fresnel", hasFresnel) ||
+            !(hasFresnel ? writeText(node, "FresnelVariant", item, "FresnelVariant")
+                         : node.removeDataset("FresnelVariant")))
+            return false;
+        const int32_t numLobes = getIntParameterOr(item, "NumLobes", 1);
+        if (!dynamic_cast<container::ZelGaussianSpecularModelNode*>(&node))
+            return writeNumber(node, "NumLobes", numLobes);
+        const std::vector<float> noAngle{0.0f};
+        return writeText(node, "OriginalSpecularModel", item, "OriginalModel") &&
+               writeNumber(node, "NumParams", getIntParameterOr(item, "NumGaussParams", 0)) &&
+               writeNumber(node, "NumLobes", getIntParameterOr(item, "NumGaussLobes", numLobes)) &&
+               writeFloats(node, "Angles", getFloatListParameterOr(item, "GaussThetaAngles")) &&
+               writeFloats(node, "PhiAngles", getFloatListParameterOr(item, "GaussPhiAngles", noAngle));
+    }
+
+    static bool writeTransmissionModel(const ZelRepresentationItem& item, ZelRepresentationNode& node)
+    {
+        const bool hasVariant = !getStringParameterOr(item, "TransmissionVariant").empty();
+        if (!(hasVariant ? writeText(node, "Variant", item, "TransmissionVariant")
+                         : node.removeDataset("Variant")) ||
+            !writeText(node, "FresnelVariant", item, "FresnelVariant"))
+            return false;
+        if (!dynamic_cast<container::ZelGGXTransmissionModelNode*>(&node))
+            return true;
+        return item.parameters.contains("GeometryTerm")
+                   ? writeText(node, "GeometryTerm", item, "GeometryTerm")
+                   : nodes::writeWord<base::SpecularModelVariant>(node, "GeometryTerm",
+                                                                  base::SpecularModelVariant::Ross2005);
+    }
+
+    static bool writeClearCoat(const ZelRepresentationItem& item, container::ZelClearCoatFilterNode& node)
+    {
+        using Variant = base::TransmissionModelVariant;
+        const bool refracts = readWord<base::TransmissionModelType>(item, "TransmissionModel") !=
+                              base::TransmissionModelType::NonRefractiveDirac;
+        const auto variant = readWord<Variant>(item, "TransmissionVariant");
+        const bool isVolume = getRepresentationClass(item, true) == RepresentationClass::Volumetric;
+        const char* const compression = "UseSolidAngleCompression";
+        if (!(isVolume ? node.removeDataset(compression)
+                       : node.writeBooleanDataset(compression,
+                                                  refracts && variant != Variant::NoSolidAngleCompression)) ||
+            !node.writeBooleanDataset("NoRefraction", !refracts) || !writeBinderIor(item, node))
+            return false;
+        return isVolume || variant == nodes::defaultClearCoatTransmissionVariant(node)
+                   ? node.removeDataset("TransmissionVariant")
+                   : nodes::writeWord(node, "TransmissionVariant", variant);
+    }
+
+    /// The first car paints have the index of refraction as a number, which their decoders go on reading.
+    static bool writeBinderIor(const ZelRepresentationItem& item, ZelBaseNode& node)
+    {
+        if (!node.hasDataset("BinderIOR"))
+            return true;
+        const ZelResourceItem* ior = item.getKeyedChild(RepresentationParameter::ClearCoatIor);
+        const ResourcePointer resource = ior ? ior->getResource() : nullptr;
+        return resource ? writeNumber(node, "BinderIOR", resource->meanValue())
+                        : node.removeDataset("BinderIOR");
+    }
+
+    static bool writeFlakes(const ZelRepresentationItem& item, ZelRepresentationNode& node)
+    {
+        if (!item.parameters.contains("PatchesLookupTable"))
+            throw std::runtime_error("invalid map<K, T> key");
+        const std::vector<int32_t> table = getIntListParameterOr(item, "PatchesLookupTable");
+        std::array<uint64_t, 2> extents;
+        for (size_t i = 0; i < 2; ++i)
+            extents[i] = std::max(getIntParameterOr(item, i == 0 ? "MaxThetaI" : "MaxThetaF", 0), 0);
+        if (extents[0] * extents[1] != table.size() || !writeText(node, "Type", item, "Type"))
+            return false;
+        for (const char* key : {"NumThetaF", "NumThetaI"})
+            if (!writeNumber(node, key, getIntParameterOr(item, key, 0)))
+                return false;
+        return writeNumbers<int32_t>(node, "PatchesLookupTable", table, extents) &&
+               node.removeDataset("Data");
+    }
+
+    /// A link to the model whose losses a compensation makes up for. It begins at the representation, whose
+    /// number may change.
+    bool writeCompensatedModel(const ZelRepresentationItem& item, ZelRepresentationNode& node,
+                               const char* name, Kind kind) const
+    {
+        if (const std::string other = getNarrowStringParameter(item, "NonDefaultSpecularModel");
+            kind == Kind::SpecularModel && !other.empty())
+            return container::writeLinkDataset(node, name, other);
+        const auto* sumNode = node.findAncestor<container::ZelSummationOperatorNode>();
+        const ZelBaseNode* operands = sumNode ? nodes::getOperandsEnumeration(*sumNode) : nullptr;
+        const ZelRepresentationItem* sum = findSummationAncestor(item);
+        const auto operandItems = sum ? listStoredChildren(*sum) : std::vector<ZelRepresentationItem*>();
+        const auto model = std::ranges::find(operandItems, kind, &ZelRepresentationItem::kind);
+        std::string link;
+        if (operands && model != operandItems.end())
+            link = container::makeLocationPath(node, operands, false, true) + "/" +
+                   base::toDecimalString(static_cast<uint64_t>(model - operandItems.begin()));
+        return container::writeLinkDataset(node, name, link);
+    }
+
+    /// Layers in other materials can't be written, so they must be there.
+    static bool namesSameLayers(const ZelRepresentationItem& item, const ZelRepresentationNode& node)
+    {
+        const auto nameOf = [](const auto& layer) { return getNarrowStringParameter(*layer, "target"); };
+        return std::ranges::equal(item.children(), readRepresentationItem(node)->children(), {}, nameOf,
+                                  nameOf);
+    }
+
+    const bool skipsFilters_;
+    ResourceLookupMap& map_;
+    std::vector<Written> written_;
+};
+
+} // namespace
+
+bool storeParameters(ZelRepresentationItem& item, ZelRepresentationNode& node, bool skipsFilters,
+                     ResourceLookupMap& map)
+{
+    return RepresentationWriter(skipsFilters, map).write(item, node);
+}
+
+} // namespace zel::items
