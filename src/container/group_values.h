@@ -55,6 +55,8 @@ public:
     hid_t group() const { return group_; }
     /// Whether the file may be changed. When it may not, that is logged: whoever asks is about to write.
     bool mayWrite() const;
+    /// How often somebody was about to write to this group.
+    uint64_t numWrites() const { return numWrites_; }
     /// The same for what makes the file grow, so the disk needs room for it. `name` is for the record.
     bool mayGrow(const std::string& name, uint64_t numBytes = 0);
 
@@ -152,6 +154,8 @@ protected:
     const FileSettings* settings_ = nullptr;
 
 private:
+    mutable uint64_t numWrites_ = 0;
+
     bool isDataset(const Link& link) const;
     /// Writes a new dataset aside and then puts it in the place of the old one.
     bool replaceDataset(const std::string& name, hid_t type, hid_t space, hid_t creation, const void* values);

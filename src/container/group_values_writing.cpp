@@ -63,11 +63,13 @@ bool writeValues(hid_t dataset, hid_t type, const void* values)
 bool GroupValues::mayWrite() const
 {
     const bool writable = settings_ && !settings_->readOnly;
-    if (writable)
-        ++settings_->numWrites;
-    else
+    if (!writable) {
         ZEL_LOG(base::zelLogger, Warning, "File is read-only. No data written or removed.");
-    return writable;
+        return false;
+    }
+    ++settings_->numWrites;
+    ++numWrites_;
+    return true;
 }
 
 // HDF5 has some of what was written in its cache, which needs room too.

@@ -109,6 +109,7 @@ void ZelFile::open(Hdf5Handle file, const std::string& rootName, bool isNew)
 void ZelFile::releaseNodes()
 {
     colorSpecs_.clear();
+    heldValues_ = {};
     root_ = nullptr;
     nodesOfGroups_.clear();
     nodes_.clear();
@@ -136,6 +137,18 @@ std::vector<ZelBaseNode*> ZelFile::nodesOfGroup(ZelBaseNode& node)
     // HDF5 gives the place of a removed group to a new one.
     std::erase_if(found->second, [](const ZelBaseNode* other) { return !other->group_; });
     return found->second;
+}
+
+uint64_t ZelFile::countWrites(const ZelBaseNode& node) const
+{
+    uint64_t count = node.numWrites();
+    if (const auto found = nodesOfGroups_.find(node.id_); found != nodesOfGroups_.end())
+        for (const ZelBaseNode* other : found->second)
+            count += other != &node && other->group_ ? other->numWrites() : 0;
+    for (const std::string& name : node.listChildNames())
+        if (const ZelBaseNode* child = node.getChild(name))
+            count += countWrites(*child);
+    return count;
 }
 
 bool ZelFile::isUsable() const

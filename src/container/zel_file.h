@@ -9,6 +9,7 @@
 
 #include "container/color_spec_cache_entry.h"
 #include "container/file_lock.h"
+#include "container/held_values.h"
 #include "container/node.h"
 #include "container/version.h"
 
@@ -68,6 +69,11 @@ public:
     /// Takes the place of any other under that path.
     void setColorSpecCacheEntry(const std::string& path, std::shared_ptr<const ColorSpecCacheEntry> entry);
 
+    /// Which of its nodes hold values that are in memory.
+    HeldValues& heldValues() { return heldValues_; }
+    /// How often somebody was about to write to the node's group, or to one below it.
+    uint64_t countWrites(const ZelBaseNode& node) const;
+
 private:
     friend class ZelBaseNode;
 
@@ -84,6 +90,7 @@ private:
     bool onDemand_;
     ZelRegularNode* root_ = nullptr;
     std::map<std::string, std::shared_ptr<const ColorSpecCacheEntry>> colorSpecs_;
+    HeldValues heldValues_;
 
     // Closed from the last to the first.
     FileLock lock_;

@@ -180,14 +180,13 @@ template <class Change>
 void changeValues(std::vector<Resource::Plane>& planes, Change change)
 {
     for (Resource::Plane& plane : planes) {
-        std::shared_ptr<MipChain> copy;
-        MipChain* levels = asSoleHolder(plane.levels);
-        if (!levels)
-            levels = (copy = std::make_shared<MipChain>(*plane.levels)).get();
-        for (base::Texture<float>& texture : *levels)
+        // Changed values never stay the same object: the file that they came from still knows that one.
+        MipChain* own = asSoleHolder(plane.levels);
+        const auto changed =
+            own ? std::make_shared<MipChain>(std::move(*own)) : std::make_shared<MipChain>(*plane.levels);
+        for (base::Texture<float>& texture : *changed)
             std::transform(texture.data(), texture.dataEnd(), texture.data(), change);
-        if (copy)
-            plane.levels = std::move(copy);
+        plane.levels = changed;
     }
 }
 

@@ -25,7 +25,25 @@ using container::ZelResourceOperatorNode;
 using nodes::RepresentationClass;
 using P = nodes::RepresentationParameter;
 
+bool isStoredAsTexture(const Resource& resource)
+{
+    return resource.isTexture || std::ranges::any_of(resource.planes, [](const Resource::Plane& plane) {
+               return plane.levels->size() != 1 || plane.levels->front().numPixels() != 1;
+           });
+}
+
 namespace {
+
+/// Sizes are stored with single precision.
+bool haveSameProperties(const Resource& a, const Resource& b)
+{
+    const color::ColorSpec *inA = a.colorSpec().get(), *inB = b.colorSpec().get();
+    return a.channel == b.channel && a.isTexture == b.isTexture &&
+           static_cast<float>(a.widthMM) == static_cast<float>(b.widthMM) &&
+           static_cast<float>(a.heightMM) == static_cast<float>(b.heightMM) &&
+           a.dimensionNames == b.dimensionNames && a.textureOrigin == b.textureOrigin &&
+           (a.channel != TextureChannel::Color || inA == inB || (inA && inB && inA->equals(*inB)));
+}
 
 /// Reads the data behind one look-up into a resource.
 class ResourceReader
@@ -44,8 +62,7 @@ public:
     bool read()
     {
         resource_->channel = readChannel();
-        if (!sources_.empty() &&
-            std::ranges::all_of(sources_, [](auto* node) { return nodes::isHalfPrecision(*node); }))
+        if (areSourcesHalf())
             resource_->storageKind = Resource::StorageKind::Half;
         if (resource_->channel == TextureChannel::Color)
             resource_->setColorSpec(readColorSpec());
@@ -54,16 +71,51 @@ public:
             return false;
         if (!std::ranges::all_of(sources_, [this](auto* node) { return addPlane(*node); }))
             return false;
-        if (parameter_ != P::None && !checkVariation())
+        if (!checkVariation(*resource_))
             return false;
         readPlacement();
+        completePlacement(*resource_);
         checkColorSpec();
         return !resource_->planes.empty();
+    }
+
+    /// Whether `given` would be read, apart from its planes, which the sources have.
+    bool wouldRead(const Resource& given)
+    {
+        resource_->planes = given.planes;
+        resource_->channel = readChannel();
+        if (resource_->channel == TextureChannel::Color)
+            resource_->setColorSpec(readColorSpec());
+        for (const ZelResourceNode* source : sources_)
+            readSize(*source);
+        if (sources_.empty() || !checkVariation(*resource_))
+            return false;
+        readPlacement();
+        normalizePlacement(*resource_);
+        checkColorSpec();
+
+        // Of textures, those with a single level can be.
+        if (given.storageKind == Resource::StorageKind::Half && isStoredAsTexture(given) &&
+            given.getNumLevels() == 1 && !areSourcesHalf())
+            return false;
+        Resource expected(given);
+        expected.isTexture = isStoredAsTexture(given);
+        if (const auto channel = nodes::textureChannelOfParameter(parameter_); !channel.empty())
+            expected.channel = channel;
+        checkVariation(expected);
+        normalizePlacement(expected);
+        return haveSameProperties(*resource_, expected);
     }
 
     ReadResource result() const { return {resource_, isDefault_}; }
 
 private:
+    bool areSourcesHalf() const
+    {
+        return !sources_.empty() &&
+               std::ranges::all_of(sources_, [](auto* node) { return nodes::isHalfPrecision(*node); });
+    }
+
     TextureChannel readChannel() const
     {
         TextureChannel channel = nodes::textureChannelOfParameter(parameter_);
@@ -95,6 +147,12 @@ private:
         resource_->planes.push_back(std::move(*plane));
         if (!StoredPlanes::mayMerge(resource_->planes, source))
             return false;
+        readSize(source);
+        return true;
+    }
+
+    void readSize(const ZelResourceNode& source)
+    {
         resource_->isTexture = resource_->isTexture || nodes::isTexture(source);
         const auto enlarge = [](double& size, double found) {
             if (std::isfinite(found))
@@ -102,7 +160,6 @@ private:
         };
         enlarge(resource_->widthMM, nodes::getWidthMM(source));
         enlarge(resource_->heightMM, nodes::getHeightMM(source));
-        return true;
     }
 
     static bool isWithoutData(const ZelResourceNode& source)
@@ -138,17 +195,19 @@ private:
     }
 
     /// Some parameters are textures whatever their size, and some classes allow no textures for others.
-    bool checkVariation()
+    bool checkVariation(Resource& resource) const
     {
-        if (!resource_->isTexture && (parameter_ == P::TabulatedBrdf || parameter_ == P::FlakesBtf)) {
+        if (parameter_ == P::None)
+            return true;
+        if (!resource.isTexture && (parameter_ == P::TabulatedBrdf || parameter_ == P::FlakesBtf)) {
             constexpr double kDefaultSizeMM = 10.0;
-            resource_->isTexture = true;
-            if (resource_->widthMM * resource_->heightMM == 0)
-                resource_->widthMM = resource_->heightMM = kDefaultSizeMM;
+            resource.isTexture = true;
+            if (resource.widthMM * resource.heightMM == 0)
+                resource.widthMM = resource.heightMM = kDefaultSizeMM;
             return true;
         }
         const auto* representation = lookup_.findAncestor<container::ZelRepresentationNode>();
-        if (!resource_->isTexture || !representation)
+        if (!resource.isTexture || !representation)
             return true;
         const RepresentationClass type = nodes::getRepresentationClass(*representation, true);
         const bool isAlwaysUniform =
@@ -158,19 +217,16 @@ private:
             (type == RepresentationClass::CarPaint2 && parameter_ == P::ClearCoatIor);
         if (!isAlwaysUniform)
             return true;
-        resource_->isTexture = false;
-        const PixelSize size = resource_->getPixelSize();
+        resource.isTexture = false;
+        const PixelSize size = resource.getPixelSize();
         return uint64_t{size.width} * size.height <= 1;
     }
 
     /// Where the texture lies on the surface and which way up.
     void readPlacement()
     {
-        if (!resource_->isTexture) {
-            resource_->widthMM = resource_->heightMM = 0;
+        if (!resource_->isTexture)
             return;
-        }
-        const bool hasSize = resource_->widthMM * resource_->heightMM != 0;
         std::vector<std::wstring>& names = resource_->dimensionNames;
         for (const ZelResourceNode* source : sources_)
             if (names.empty())
@@ -179,14 +235,44 @@ private:
         const auto* metaData = nodes::findMetaData(lookup_);
         if (names.empty() && metaData && metaData->readStringListDatasetEx("Dimensions", stored))
             names = base::decodeStringList(stored.strings, stored.isUtf8);
+        if (!sources_.empty())
+            resource_->textureOrigin = nodes::getTextureOrigin(*sources_.front());
+    }
+
+    /// Makes placements comparable that mean the same: the order of the axes doesn't matter to the texels,
+    /// and the names of other axes than the data have are none.
+    void normalizePlacement(Resource& resource) const
+    {
+        std::vector<std::wstring>& names = resource.dimensionNames;
+        const size_t rank = nodes::getDataNumDims(*sources_.front());
+        if (!nodes::isPossibleLayout(names, rank))
+            names.clear();
+        completePlacement(resource);
+        if (!nodes::isPossibleLayout(names, rank))
+            return;
+        std::vector<std::wstring> arranged;
+        for (const uint64_t axis : nodes::deriveAxisOrder(names, rank))
+            arranged.push_back(names[axis]);
+        names = std::move(arranged);
+    }
+
+    void completePlacement(Resource& resource) const
+    {
+        std::vector<std::wstring>& names = resource.dimensionNames;
+        if (!resource.isTexture) {
+            resource.widthMM = resource.heightMM = 0;
+            resource.textureOrigin = {};
+            names.clear();
+            return;
+        }
+        const bool hasSize = resource.widthMM * resource.heightMM != 0;
         const bool hasAxes = std::ranges::count(names, L"U") > 0 && std::ranges::count(names, L"V") > 0;
         if (names.empty() || hasAxes != hasSize)
             names = nodes::getParameterChannelLayout(parameter_);
         if (!hasSize)
-            return;
-        const TextureOrigin origin =
-            sources_.empty() ? TextureOrigin() : nodes::getTextureOrigin(*sources_.front());
-        resource_->textureOrigin = origin.empty() ? TextureOrigin::TopLeft : origin;
+            resource.textureOrigin = {};
+        else if (resource.textureOrigin.empty())
+            resource.textureOrigin = TextureOrigin::TopLeft;
     }
 
     void checkColorSpec()
@@ -242,6 +328,12 @@ ReadResource readResource(const ZelResourceLookupOperatorNode& lookup, StoredPla
                                  nodes::makeResourceNodeName(nodes::getResourceParameterId(lookup)) +
                                  "\" failed.");
     return reader.result();
+}
+
+bool wouldReadResource(const ZelResourceLookupOperatorNode& lookup, const Resource& resource)
+{
+    StoredPlanes planes;
+    return ResourceReader(lookup, planes).wouldRead(resource);
 }
 
 ResourcePointer makeResourceFromOperatorNode(const ZelResourceOperatorNode& source)

@@ -6,29 +6,38 @@
 #include "color/color_spec_nodes.h"
 #include "container/node_editing.h"
 #include "container/resource_locations.h"
+#include "container/zel_file.h"
+#include "items/resource_reading.h"
 #include "nodes/resource_locations.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/resource_operators.h"
+#include "nodes/texture_layout.h"
 #include "nodes/texture_writing.h"
 
 namespace zel::items {
 
 using container::EditState;
+using container::HeldValues;
 using container::ZelArithmeticResourceOperatorNode;
 using container::ZelBaseNode;
 using container::ZelResourceLookupOperatorNode;
 using container::ZelResourceNode;
 using nodes::RepresentationParameter;
 
+using Locations = std::vector<std::string>;
+
 void ResourceLookupMap::removeCreated()
 {
-    for (ZelResourceNode* resource : created_)
-        if (ZelBaseNode* parent = resource->parent())
-            parent->removeChild(resource->name());
+    for (const auto& [resources, location] : created_) {
+        ZelBaseNode* node = container::findResourceNode(resources, location);
+        while (node && node != resources) { // with the collections that were made for it
+            ZelBaseNode* parent = node->parent();
+            const bool isRemoved = parent->removeChild(node->name());
+            node = isRemoved && parent->getNumChildren() == 0 ? parent : nullptr;
+        }
+    }
     created_.clear();
 }
-
-namespace {
 
 /// Writes one parameter's operators, look-ups and data.
 class ParameterWriter
@@ -39,20 +48,24 @@ public:
     {
     }
 
-    /// Writes the item as the child of that name.
-    bool write(ZelResourceItem& item, ZelBaseNode& parent, const std::string& name)
+    /// Writes the item as the child of that name. An operator with a single operand gives way to it, and
+    /// `isEnabled` tells whether it was.
+    bool storeResourceItem(ZelResourceItem& item, ZelBaseNode& parent, const std::string& name,
+                           bool isEnabled = true)
     {
         if (!isStored(item))
             return !parent.hasChild(name) || parent.removeChild(name);
+        isEnabled = isEnabled && item.enabled;
         if (item.isLeaf()) {
             auto* lookup = findOrCreate<ZelResourceLookupOperatorNode>(parent, name);
-            return lookup && writeLookup(item, *lookup);
+            return lookup && storeEnabled(isEnabled, *lookup) && storeLookup(item, *lookup);
         }
         const std::vector<ZelResourceItem*> operands = listStoredOperands(item);
         if (operands.size() == 1)
-            return write(*operands.front(), parent, name);
+            return storeResourceItem(*operands.front(), parent, name, isEnabled);
         auto* node = findOrCreate<ZelArithmeticResourceOperatorNode>(parent, name);
-        return node && writeOperands(*node, operands) && nodes::writeOperation(*node, item.operation);
+        return node && storeEnabled(isEnabled, *node) && storeOperands(operands, *node) &&
+               nodes::writeOperation(*node, item.operation);
     }
 
 private:
@@ -78,7 +91,14 @@ private:
         return stored;
     }
 
-    bool writeOperands(ZelArithmeticResourceOperatorNode& node, const std::vector<ZelResourceItem*>& operands)
+    /// Only edits in progress have disabled parameters.
+    static bool storeEnabled(bool isEnabled, ZelBaseNode& node)
+    {
+        return !node.findAncestor<container::ZelMelidusEditNode>() ||
+               node.writeBooleanDataset("melidus.edit.enabled", isEnabled);
+    }
+
+    bool storeOperands(const std::vector<ZelResourceItem*>& operands, ZelArithmeticResourceOperatorNode& node)
     {
         ZelBaseNode* list = nullptr;
         for (size_t i = 0; i < operands.size(); ++i) {
@@ -86,7 +106,7 @@ private:
             if (!operand)
                 operand = nodes::appendResourceLookupOperand(node);
             list = operand ? operand->parent() : nullptr;
-            if (!list || !write(*operands[i], *list, operand->name()))
+            if (!list || !storeResourceItem(*operands[i], *list, operand->name()))
                 return false;
         }
         for (size_t i = list->getNumChildren(); i > operands.size(); --i)
@@ -95,76 +115,227 @@ private:
         return true;
     }
 
-    bool writeLookup(ZelResourceItem& item, ZelResourceLookupOperatorNode& lookup)
+    bool storeLookup(ZelResourceItem& item, ZelResourceLookupOperatorNode& lookup)
     {
-        if (!item.resource())
+        const ResourcePointer& resource = item.resource();
+        if (!resource || resource->getNumChannels() == 0)
             return false;
-        if (lookup.findAncestor<container::ZelMelidusEditNode>() &&
-            !lookup.writeBooleanDataset("melidus.edit.enabled", item.enabled))
+        if (!reuseStoredResource(*resource, lookup) && !writeToNode(*resource, lookup))
             return false;
-        if (!createLocations(lookup, item.resource()->planes.size()) ||
-            !writeResource(*item.resource(), lookup))
-            return false;
+        map_.stored_.insert(resource);
         item.locations = container::readResourceLocations(lookup);
         return true;
     }
 
-    /// Gives the look-up new locations, at which no node that it sees has any data.
-    bool createLocations(ZelResourceLookupOperatorNode& lookup, size_t count) const
+    // What the file holds already.
+
+    static std::vector<HeldValues::Holders> findHolders(const Resource::Plane& plane, const ZelBaseNode& node)
     {
-        const std::string wanted = nodes::makeResourceNodeName(parameter_);
-        const std::string first = base::makeUniqueChildName(
-            wanted.empty() ? "Resource" : wanted,
-            [&](const std::string& name) {
-                return container::resolveResourceLocation(lookup, name) != nullptr;
-            },
-            "_");
-        return lookup.writeStringList("ResourceLocations", {{first}}) &&
-               nodes::setNumResourceLocations(lookup, count, EditState::Default);
+        return node.file()->heldValues().find(plane.levels);
     }
 
-    bool writeResource(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+    /// Whether the look-up leads to the resource's data.
+    static bool isStoredBehind(const ZelResourceLookupOperatorNode& lookup, const Resource& resource)
     {
-        for (size_t i = 0; i < resource.planes.size(); ++i) {
-            const MipChain& levels = *resource.planes[i].levels;
-            ZelResourceNode* node = createNode(lookup, i, levels, resource.isTexture);
-            if (!node)
+        const std::vector<ZelResourceNode*> sources = container::resolveResourceLocations(lookup);
+        auto next = sources.begin();
+        for (const Resource::Plane& plane : resource.planes) {
+            const auto holders = findHolders(plane, lookup);
+            const auto found = std::ranges::find_if(holders, [&](const HeldValues::Holders& nodes) {
+                return nodes.size() <= static_cast<size_t>(sources.end() - next) &&
+                       std::equal(nodes.begin(), nodes.end(), next,
+                                  [](auto* a, auto* b) { return b && a->id() == b->id(); });
+            });
+            if (found == holders.end())
                 return false;
-            map_.addCreated(*node);
-            const bool isHalf = resource.storageKind == Resource::StorageKind::Half;
-            ZelResourceNode* written = nodes::writeTexture(*node, levels, resource.isTexture, isHalf);
-            if (!written)
-                return false;
-            map_.addCreated(*written);
-            if (!writeProperties(resource, *written))
-                return false;
+            next += found->size();
         }
-        if (!resource.dimensionNames.empty() &&
-            !nodes::store(lookup, resource.dimensionNames, EditState::Default))
-            return false;
-        if (!resource.colorSpec())
+        return next == sources.end() && wouldReadResource(lookup, resource);
+    }
+
+    /// The locations by which the look-up finds the nodes; empty when it can't.
+    static Locations findLocations(const ZelResourceLookupOperatorNode& lookup,
+                                   const HeldValues::Holders& nodes)
+    {
+        Locations locations;
+        for (const ZelBaseNode* node : nodes) {
+            const std::string path =
+                nodes::buildResourceNodePath(dynamic_cast<const ZelResourceNode&>(*node));
+            const ZelResourceNode* found = container::resolveResourceLocation(lookup, path);
+            if (!found || found->id() != node->id())
+                return {};
+            locations.push_back(path);
+        }
+        return locations;
+    }
+
+    /// Leads the look-up to the resource's data where these are stored for it, or for another parameter.
+    static bool reuseStoredResource(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+    {
+        if (isStoredBehind(lookup, resource))
             return true;
+        std::vector<std::vector<Locations>> ofPlanes;
+        size_t numChoices = 0;
+        for (const Resource::Plane& plane : resource.planes) {
+            std::vector<Locations>& choices = ofPlanes.emplace_back();
+            for (const HeldValues::Holders& nodes : findHolders(plane, lookup))
+                if (Locations locations = findLocations(lookup, nodes); !locations.empty())
+                    choices.push_back(std::move(locations));
+            if (choices.empty())
+                return false;
+            numChoices = std::max(numChoices, choices.size());
+        }
+        for (size_t i = 0; i < numChoices; ++i) {
+            Locations all;
+            for (const std::vector<Locations>& choices : ofPlanes)
+                std::ranges::copy(choices[std::min(i, choices.size() - 1)], std::back_inserter(all));
+            if (lookup.writeStringList("ResourceLocations", all) && wouldReadResource(lookup, resource))
+                return true;
+        }
+        return false;
+    }
+
+    // New data.
+
+    /// Gives the look-up new locations, at which no node that it sees has any data.
+    bool assignResourceLocations(ZelResourceLookupOperatorNode& lookup, size_t count)
+    {
+        const std::string wanted = nodes::makeResourceNodeName(parameter_);
+        const auto isTaken = [&](const std::string& name) {
+            return container::resolveResourceLocation(lookup, name) != nullptr;
+        };
+        const std::string first =
+            base::makeUniqueChildName(wanted.empty() ? "Resource" : wanted, isTaken, "_");
+        auto* resources = container::getOrCreateResourceScopeCollection(lookup, EditState::Default);
+        if (!resources || !lookup.writeStringList("ResourceLocations", {{first}}) ||
+            !nodes::setNumResourceLocations(lookup, count, EditState::Default))
+            return false;
+        for (const std::string& location : container::readResourceLocations(lookup))
+            map_.created_.emplace_back(resources, location);
+        return true;
+    }
+
+    bool writeToNode(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+    {
+        const size_t numLocations = container::readResourceLocations(lookup).size();
+        const bool isShared = isSharedOut(resource, numLocations);
+        if (!assignResourceLocations(lookup, isShared ? numLocations : resource.planes.size()) ||
+            !(isShared ? writeParts(resource, lookup) : writePlanes(resource, lookup)))
+            return false;
+        const std::vector<ZelResourceNode*> nodes = container::resolveResourceLocations(lookup);
+        if (!std::ranges::all_of(nodes, [&](auto* node) { return writeProperties(resource, *node); }) ||
+            !writeColorSpec(resource, lookup))
+            return false;
+
+        HeldValues& heldValues = lookup.file()->heldValues();
+        for (size_t i = 0; i < resource.planes.size(); ++i)
+            heldValues.add(resource.planes[i].levels, isShared
+                                                          ? HeldValues::Holders(nodes.begin(), nodes.end())
+                                                          : HeldValues::Holders{nodes[i]});
+        return true;
+    }
+
+    /// Channels that had a texture each still have one each when they have become a single plane.
+    static bool isSharedOut(const Resource& resource, size_t numLocations)
+    {
+        const PixelSize size = resource.getPixelSize();
+        return resource.planes.size() == 1 && numLocations > 1 &&
+               resource.getNumChannels() % numLocations == 0 && uint64_t{size.width} * size.height > 1;
+    }
+
+    static bool writeParts(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+    {
+        const Resource::Plane& plane = resource.planes.front();
+        return nodes::storeLookupResources(lookup, *plane.levels, plane.extraExtents, isHalf(resource),
+                                           EditState::Default);
+    }
+
+    static bool writePlanes(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+    {
+        for (size_t i = 0; i < resource.planes.size(); ++i)
+            if (!writePlane(resource, resource.planes[i], lookup, i))
+                return false;
+        return true;
+    }
+
+    static bool isHalf(const Resource& resource)
+    {
+        return resource.storageKind == Resource::StorageKind::Half;
+    }
+
+    static bool writePlane(const Resource& resource, const Resource::Plane& plane,
+                           ZelResourceLookupOperatorNode& lookup, size_t location)
+    {
+        const MipChain& levels = *plane.levels;
+        const bool isTexture = isStoredAsTexture(resource);
+        ZelResourceNode* node = createNode(lookup, location, isTexture, levels.size());
+        if (!node)
+            return false;
+        if (isTexture)
+            if (const ZelResourceNode* stored = findStoredTexture(resource, plane, *node))
+                return copyTexture(*stored, *node);
+        return plane.extraExtents.empty()
+                   ? nodes::writeTexture(*node, levels, isTexture, isHalf(resource))
+                   : nodes::writeTextureWithAxisOrder(*node, levels, plane.extraExtents, isHalf(resource));
+    }
+
+    /// A texture with the same texels, which are only packed once.
+    static const ZelResourceNode* findStoredTexture(const Resource& resource, const Resource::Plane& plane,
+                                                    const ZelBaseNode& node)
+    {
+        for (const HeldValues::Holders& holders : findHolders(plane, node)) {
+            const auto* stored = dynamic_cast<const ZelResourceNode*>(holders.front());
+            if (stored && holders.size() == 1 && nodes::isTexture(*stored) &&
+                (!isHalf(resource) || plane.levels->size() > 1 || nodes::isHalfPrecision(*stored)))
+                return stored;
+        }
+        return nullptr;
+    }
+
+    /// Puts a copy in the place of the new node.
+    static bool copyTexture(const ZelResourceNode& stored, ZelResourceNode& node)
+    {
+        const std::vector<std::wstring> layout = nodes::readLayout(stored); // which can be that of its folder
+        const std::string name = node.name();
+        ZelBaseNode* parent = node.parent();
+        parent->removeChild(name);
+        ZelBaseNode* copy = stored.parent()->copyChild(stored.name(), *parent, name);
+        return copy && (layout.empty() || copy->writeWideStringList("Layout", layout));
+    }
+
+    static ZelResourceNode* createNode(ZelResourceLookupOperatorNode& lookup, size_t location, bool isTexture,
+                                       size_t numLevels)
+    {
+        if (!isTexture)
+            return nodes::createUniformResourceAtLocation(lookup, location, EditState::Default);
+        if (numLevels == 1)
+            return nodes::writeResourceLocation(lookup, location, EditState::Default);
+        return nodes::createMipMapLocation(lookup, location, EditState::Default);
+    }
+
+    static bool writeColorSpec(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+    {
+        if (!resource.colorSpec())
+            return std::ranges::all_of(container::resolveResourceLocations(lookup),
+                                       [](auto* node) { return node->removeDataset("ColorSpec"); });
         const auto* colorSpec = color::writeColorSpec(resource.colorSpec(), *lookup.file(), {1, 6, 1});
         return colorSpec && nodes::writeResourceColorSpecLink(lookup, *colorSpec, EditState::Default);
     }
 
-    static ZelResourceNode* createNode(ZelResourceLookupOperatorNode& lookup, size_t location,
-                                       const MipChain& levels, bool isTexture)
-    {
-        if (levels.size() != 1)
-            return nodes::createMipMapLocation(lookup, location, EditState::Default);
-        if (isTexture || levels.front().numPixels() != 1)
-            return nodes::writeResourceLocation(lookup, location, EditState::Default);
-        return nodes::createUniformResourceAtLocation(lookup, location, EditState::Default);
-    }
-
+    /// Plain values have neither a size nor an origin.
     static bool writeProperties(const Resource& resource, ZelResourceNode& node)
     {
         if (!resource.channel.empty() && !nodes::writeType(node, resource.channel))
             return false;
-        return !resource.isTexture || (nodes::setTextureOrigin(node, resource.textureOrigin) &&
-                                       nodes::setWidthMM(node, static_cast<float>(resource.widthMM)) &&
-                                       nodes::setHeightMM(node, static_cast<float>(resource.heightMM)));
+        if (!nodes::isTexture(node))
+            return true;
+        const std::vector<std::wstring>& names = resource.dimensionNames;
+        // Names that a texture with other axes has left are none.
+        const bool hasNames = nodes::isPossibleLayout(names, nodes::getDataNumDims(node));
+        return (!hasNames || nodes::writeLayout(node, names)) &&
+               nodes::setTextureOrigin(node, resource.textureOrigin) &&
+               nodes::setWidthMM(node, static_cast<float>(resource.widthMM)) &&
+               nodes::setHeightMM(node, static_cast<float>(resource.heightMM));
     }
 
     RepresentationParameter parameter_;
@@ -172,16 +343,15 @@ private:
     ResourceLookupMap& map_;
 };
 
-} // namespace
-
 bool ZelResourceItem::store(container::ZelRepresentationNode& representation,
                             RepresentationParameter parameter, bool onlyValid, ResourceLookupMap& map)
 {
     auto* parameters = operation.empty() || !representation.mayWrite()
                            ? nullptr
                            : nodes::getOrCreateResourcesCollection(representation);
-    return parameters && ParameterWriter(parameter, onlyValid, map)
-                             .write(*this, *parameters, std::string(nodes::getParameterKey(parameter)));
+    return parameters &&
+           ParameterWriter(parameter, onlyValid, map)
+               .storeResourceItem(*this, *parameters, std::string(nodes::getParameterKey(parameter)));
 }
 
 } // namespace zel::items

@@ -1,25 +1,30 @@
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "items/resource_item.h"
 
 namespace zel::items {
 
-/// The resources that one store writes into a file. They lie beside those that were there, which other
+/// The resources that stores write into a file. New ones lie beside those that were there, which other
 /// representations may look up: nothing old is changed or removed.
+///
+/// One map can serve several materials of a file. Textures that they have in common are then stored once, in
+/// the file's own resources.
 class ResourceLookupMap
 {
 public:
-    /// After a store that failed: the file is as it was.
+    /// After a store that failed. Whatever it has written goes again.
     void removeCreated();
-    /// Once the look-ups of the new resources are where they belong.
+    /// When the look-ups of the new resources are where they belong.
     void keepCreated() { created_.clear(); }
 
-    void addCreated(container::ZelResourceNode& resource) { created_.push_back(&resource); }
-
 private:
-    std::vector<container::ZelResourceNode*> created_;
+    friend class ParameterWriter;
+
+    std::vector<std::pair<container::ZelResourceCollectionNode*, std::string>> created_; ///< by location
+    std::set<ResourcePointer> stored_;
 };
 
 } // namespace zel::items

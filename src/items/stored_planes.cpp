@@ -1,5 +1,6 @@
 #include "items/stored_planes.h"
 
+#include "container/zel_file.h"
 #include "items/texture_resizing.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/texture_layout.h"
@@ -23,6 +24,8 @@ std::optional<Resource::Plane> StoredPlanes::read(const container::ZelResourceNo
     plane.axisPositions = nodes::readDimensions(source);
     for (size_t i = 2; i < plane.axisPositions.size() && plane.axisPositions.size() >= 4; ++i)
         plane.extraExtents.push_back(nodes::getDataDimExtent(source, plane.axisPositions[i]));
+    if (!source.file()->isReadOnly())
+        source.file()->heldValues().add(plane.levels, {&source});
     return planes_.emplace(&source, std::move(plane)).first->second;
 }
 

@@ -96,14 +96,14 @@ ZelResourceNode* findBelow(ZelResourceCollectionNode& resources, const std::stri
 
 /// A resource that can't be written is neither changed nor left behind.
 bool storeAt(ZelResourceCollectionNode& resources, const std::string& location, Levels levels,
-             std::span<const uint64_t> furtherExtents)
+             std::span<const uint64_t> furtherExtents, bool half)
 {
     ZelResourceNode* present = findBelow(resources, location);
     ZelResourceNode* target =
         present ? present : createResource<container::ZelMipMapNode>(resources, location);
     if (!target)
         return false;
-    const bool isWritten = writeTextureWithAxisOrder(*target, levels, furtherExtents);
+    const bool isWritten = writeTextureWithAxisOrder(*target, levels, furtherExtents, half);
     if (!isWritten && !present)
         target->parent()->removeChild(target->name());
     return isWritten;
@@ -135,7 +135,7 @@ bool setNumResourceLocations(ZelResourceLookupOperatorNode& lookup, size_t count
     const auto isTaken = [&](const std::string& name) {
         return name.empty() || name != trimSeparators(name) ||
                std::ranges::count(locations, name, trimSeparators) ||
-               (resources && findResourceNode(resources, name));
+               (resources && findResourceNode(resources, name)) || resolveResourceLocation(lookup, name);
     };
     std::string stem;
     if (locations.empty()) {
@@ -171,7 +171,7 @@ container::ZelMipMapNode* createMipMapLocation(ZelResourceLookupOperatorNode& lo
 }
 
 bool storeLookupResources(ZelResourceLookupOperatorNode& lookup, Levels levels,
-                          std::span<const uint64_t> furtherExtents, EditState scope)
+                          std::span<const uint64_t> furtherExtents, bool half, EditState scope)
 {
     const Locations locations = readResourceLocations(lookup);
     const size_t numParts = locations.size();
@@ -190,7 +190,7 @@ bool storeLookupResources(ZelResourceLookupOperatorNode& lookup, Levels levels,
     if (!resources)
         return false;
     if (numParts == 1)
-        return storeAt(*resources, locations[0], levels, furtherExtents);
+        return storeAt(*resources, locations[0], levels, furtherExtents, half);
     bool isStored = true;
     for (size_t i = 0; i < numParts; ++i) {
         std::vector<base::Texture<float>> part;
@@ -199,7 +199,7 @@ bool storeLookupResources(ZelResourceLookupOperatorNode& lookup, Levels levels,
             extents.channels /= numParts;
             copyImageChannels(part.emplace_back(extents), 0, i * extents.channels, extents.channels, level);
         }
-        isStored &= storeAt(*resources, locations[i], part, partExtents);
+        isStored &= storeAt(*resources, locations[i], part, partExtents, half);
     }
     return isStored;
 }

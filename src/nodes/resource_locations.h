@@ -15,7 +15,7 @@ using container::ZelResourceLookupOperatorNode;
 // functions store such lists and the resources behind them. A collection that holds resources never gives way
 // to new data: what would need its place fails.
 
-/// Shortens the list, or adds names that are free in the scope's resources.
+/// Shortens the list, or adds names that no resource has which the look-up or the scope sees.
 bool setNumResourceLocations(ZelResourceLookupOperatorNode& lookup, size_t count, EditState scope);
 
 // A new resource for the location of that number. When another one is already there, the location changes.
@@ -32,7 +32,7 @@ container::ZelMipMapNode* createMipMapLocation(ZelResourceLookupOperatorNode& lo
 /// Writes a mip chain into the resources behind the look-up, which share its channels out evenly.
 /// `furtherExtents` are those of writeTextureWithAxisOrder. Nothing is written when there is no even share.
 bool storeLookupResources(ZelResourceLookupOperatorNode& lookup, std::span<const base::Texture<float>> levels,
-                          std::span<const uint64_t> furtherExtents, EditState scope);
+                          std::span<const uint64_t> furtherExtents, bool half, EditState scope);
 
 // These write into each resource behind the look-up. False when one doesn't take it, or there is none.
 

@@ -148,11 +148,11 @@ ZelResourceNode* writeTexture(ZelResourceNode& resource, Levels levels, bool isT
 }
 
 ZelResourceNode* writeTextureWithAxisOrder(ZelResourceNode& resource, Levels levels,
-                                           std::span<const uint64_t> furtherExtents)
+                                           std::span<const uint64_t> furtherExtents, bool half)
 {
     if (furtherExtents.empty())
-        return writeTexture(resource, levels, false, false);
-    return write(resource, levels, {furtherExtents.begin(), furtherExtents.end()}, false);
+        return writeTexture(resource, levels, false, half);
+    return write(resource, levels, {furtherExtents.begin(), furtherExtents.end()}, half);
 }
 
 bool setValues(ZelUniformNode& uniform, std::span<const float> values)

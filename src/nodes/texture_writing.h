@@ -20,7 +20,7 @@ container::ZelResourceNode* writeTexture(container::ZelResourceNode& resource,
 /// columns.
 container::ZelResourceNode* writeTextureWithAxisOrder(container::ZelResourceNode& resource,
                                                       std::span<const base::Texture<float>> levels,
-                                                      std::span<const uint64_t> furtherExtents);
+                                                      std::span<const uint64_t> furtherExtents, bool half);
 
 /// No values remove the stored ones.
 bool setValues(container::ZelUniformNode& uniform, std::span<const float> values);

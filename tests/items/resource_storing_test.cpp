@@ -1,45 +1,309 @@
 #include "items/resource_storing.h"
 
+#include <functional>
+#include <sstream>
+
 #include <gtest/gtest.h>
 
+#include "container/node_walk.h"
+#include "container/resource_locations.h"
 #include "items/item_reading.h"
 #include "items/made_resource.h"
+#include "nodes/resource_nodes.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
 
 namespace zel::items {
 namespace {
 
+using base::TextureChannel;
 using container::ZelRepresentationNode;
+using container::ZelResourceNode;
+using nodes::ResourceOperation;
 using P = nodes::RepresentationParameter;
 
-/// A file whose only representation is an SVBRDF with a diffuse and a specular model.
-struct StoredFile : test::ZelFileBuilder, test::MaterialBuilder
+/// An SVBRDF with a diffuse and a specular model, open for changes.
+struct StoredFile : test::OpenedFile
 {
-    StoredFile() : MaterialBuilder(static_cast<test::ZelFileBuilder&>(*this)), svbrdf(addSvbrdf()) {}
+    using Build = std::function<void(test::MaterialBuilder&, test::MaterialBuilder::Svbrdf&)>;
 
-    Svbrdf svbrdf;
+    explicit StoredFile(const Build& build = {}) : OpenedFile(Builder(build)) {}
+
+    ZelRepresentationNode& model(int index)
+    {
+        return get<ZelRepresentationNode>("@Materials/Fabric/@Representations/0/@Operands/" +
+                                          std::to_string(index));
+    }
+    size_t countResources()
+    {
+        const auto resources = container::collectDescendants<ZelResourceNode>(*(**this).root());
+        return std::ranges::count(resources, false, &ZelResourceNode::isCollection);
+    }
+
+private:
+    struct Builder : test::ZelFileBuilder
+    {
+        explicit Builder(const Build& build)
+        {
+            test::MaterialBuilder material(*this);
+            auto svbrdf = material.addSvbrdf();
+            if (build)
+                build(material, svbrdf);
+        }
+    };
 };
-const std::string kDiffuse = "@Materials/Fabric/@Representations/0/@Operands/0";
 
-TEST(ResourceStoring, WhatIsWrittenReadsBack)
+bool storeAndKeep(ZelResourceItem& item, ZelRepresentationNode& model, P parameter, bool onlyValid = true)
 {
-    const ResourcePointer texture = makeTexture({{{2, 1, 3, {1, 2, 3, 4, 5, 6}}}}, {20, 10},
-                                                base::TextureChannel::Color, color::defaultSrgbColorSpec());
-    test::OpenedFile file{StoredFile()};
-    auto& model = file.get<ZelRepresentationNode>(kDiffuse);
-    ZelResourceItem item(texture);
     ResourceLookupMap map;
-    ASSERT_TRUE(item.store(model, P::DiffuseColor, true, map));
+    const bool isStored = item.store(model, parameter, onlyValid, map);
     map.keepCreated();
+    return isStored;
+}
 
-    const auto read = readRepresentationItem(model);
-    const ZelResourceItem* color = read->getKeyedChild(P::DiffuseColor);
-    ASSERT_TRUE(color && color->resource());
-    EXPECT_EQ(color->locations, item.locations);
-    EXPECT_EQ(valuesOf(color->resource()->loadTexture({})), valuesOf(texture->loadTexture({})));
-    EXPECT_EQ(color->getSizeMM().width, 20);
-    EXPECT_TRUE(color->resource()->colorSpec());
+ResourcePointer changed(ResourcePointer resource, const std::function<void(Resource&)>& change)
+{
+    change(*resource);
+    return resource;
+}
+
+TEST(ResourceStoring, WhatIsWrittenReadsBackAndIsNotWrittenAgain)
+{
+    const SizeMM size{20, 10};
+    const std::vector<MadeLevel> small{{2, 1, 3, {1, 2, 3, 4, 5, 6}}};
+    const auto nm = std::vector<float>{400, 500, 600};
+    const struct
+    {
+        const char* name;
+        P parameter;
+        ResourcePointer resource;
+    } cases[] = {
+        {"colour", P::SpecularColor,
+         makeTexture({small}, size, TextureChannel::Color, color::defaultSrgbColorSpec())},
+        {"spectral colour", P::SpecularColor,
+         makeTexture({small}, size, TextureChannel::Color, color::makeSpectralColorSpec(nm, "spectral"))},
+        {"from the bottom", P::SpecularNormal,
+         changed(makeTexture({small}, size, TextureChannel::Normal),
+                 [](Resource& texture) { texture.textureOrigin = base::TextureOrigin::BottomLeft; })},
+        {"without a size", P::SpecularLobes, makeTexture({small})},
+        {"mip map", P::SpecularLobes, makeTexture({{{2, 2, 1, {1, 2, 3, 4}}, {1, 1, 1, {2.5f}}}}, size)},
+        {"half", P::SpecularLobes,
+         changed(makeTexture({small}, size),
+                 [](Resource& texture) { texture.storageKind = Resource::StorageKind::Half; })},
+        {"planes", P::SpecularNormal, makeTexture({small, {{1, 1, 1, {7}}}}, size, TextureChannel::Normal)},
+        {"one texel", P::SpecularLobes, makeTexture({{{1, 1, 2, {1, 2}}}}, size)},
+        {"value", P::SpecularLobes, makeConstantResource(Floats{1, 2}, TextureChannel::Lobe)},
+        {"names of other axes", P::SpecularLobes,
+         changed(makeTexture({small}, size),
+                 [](Resource& texture) {
+                     texture.dimensionNames = {L"V", L"U"};
+                 })},
+        {"stored by columns", P::SpecularLobes,
+         changed(makeTexture({small}, size),
+                 [](Resource& texture) {
+                     texture.dimensionNames = {L"U", L"V", L"Params"};
+                 })},
+    };
+    for (const auto& [name, parameter, resource] : cases) {
+        SCOPED_TRACE(name);
+        StoredFile file;
+        ZelResourceItem item(resource);
+        ASSERT_TRUE(storeAndKeep(item, file.model(1), parameter));
+
+        const auto read = readRepresentationItem(file.model(1));
+        ZelResourceItem* found = read->getKeyedChild(parameter);
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->locations, item.locations);
+        const Resource& back = *found->resource();
+        ASSERT_EQ(back.planes.size(), resource->planes.size());
+        for (size_t i = 0; i < back.planes.size(); ++i) {
+            ASSERT_EQ(back.planes[i].levels->size(), resource->planes[i].levels->size());
+            for (size_t level = 0; level < back.planes[i].levels->size(); ++level)
+                EXPECT_EQ(valuesOf((*back.planes[i].levels)[level]),
+                          valuesOf((*resource->planes[i].levels)[level]));
+        }
+        EXPECT_EQ(back.channel, resource->channel);
+        EXPECT_EQ(back.storageKind, resource->storageKind);
+        EXPECT_EQ(back.isTexture, resource->isTexture);
+        EXPECT_EQ(back.widthMM, resource->widthMM);
+        EXPECT_EQ(back.heightMM, resource->heightMM);
+        EXPECT_EQ(back.textureOrigin,
+                  resource->widthMM > 0 ? resource->textureOrigin : base::TextureOrigin());
+        EXPECT_TRUE(back.colorSpec() == resource->colorSpec() ||
+                    back.colorSpec()->equals(*resource->colorSpec()));
+
+        const size_t numResources = file.countResources();
+        for (ZelResourceItem* again : {&item, found}) {
+            const auto locations = again->locations;
+            EXPECT_TRUE(storeAndKeep(*again, file.model(1), parameter));
+            EXPECT_EQ(again->locations, locations);
+            EXPECT_EQ(file.countResources(), numResources);
+        }
+    }
+}
+
+TEST(ResourceStoring, OnlyWhatChangedIsWrittenAndNothingIsOverwritten)
+{
+    StoredFile file([](auto& material, auto& svbrdf) {
+        material.set(svbrdf.specular, "Lobes",
+                     {.width = 2, .values = {1, 2}, .sizeMM = 10, .origin = "TOP_LEFT"});
+    });
+    const auto read = readRepresentationItem(file.model(1));
+    ZelResourceItem& item = *read->getKeyedChild(P::SpecularLobes);
+    const auto locations = item.locations;
+    Resource& lobes = *item.resource();
+    const auto readValues = [&] {
+        const ZelResourceNode* stored =
+            container::findResourceNode(&file.get("@Materials/Fabric/@Resources"), item.locations.at(0));
+        Floats values(2);
+        stored->readDataset("Data", values.data(), 2);
+        values.push_back(nodes::getWidthMM(*stored));
+        return values;
+    };
+
+    const struct
+    {
+        const char* name;
+        std::function<void()> change;
+        size_t numNew;
+        Floats expected;
+    } steps[] = {
+        {"nothing", [] {}, 0, {1, 2, 10}},
+        {"size", [&] { lobes.widthMM = 20; }, 1, {1, 2, 20}},
+        {"texels", [&] { lobes.divideByConstant(2); }, 1, {0.5f, 1, 20}},
+        {"both",
+         [&] {
+             lobes.divideByConstant(0.5f);
+             lobes.widthMM = 10;
+         },
+         1,
+         {1, 2, 10}},
+    };
+    for (const auto& [name, change, numNew, expected] : steps) {
+        SCOPED_TRACE(name);
+        const size_t before = file.countResources();
+        change();
+        EXPECT_TRUE(storeAndKeep(item, file.model(1), P::SpecularLobes));
+        EXPECT_EQ(file.countResources(), before + numNew);
+        EXPECT_EQ(readValues(), expected);
+    }
+    item.locations = locations;
+    EXPECT_EQ(readValues(), (Floats{1, 2, 10}));
+}
+
+std::unique_ptr<ZelResourceItem> makeValue(float value)
+{
+    return makeConstantResourceItem({&value, 1}, TextureChannel::Lobe);
+}
+
+std::unique_ptr<ZelResourceItem> makeOperator(ResourceOperation operation, auto... operands)
+{
+    auto item = std::make_unique<ZelResourceItem>();
+    item->operation = operation;
+    (item->appendOperand(std::move(operands)), ...);
+    return item;
+}
+
+std::unique_ptr<ZelResourceItem> disabled(std::unique_ptr<ZelResourceItem> item)
+{
+    item->enabled = false;
+    return item;
+}
+
+/// "sub(1,!2,)": the second operand is disabled.
+std::string describe(const ZelResourceItem* item)
+{
+    if (!item)
+        return "none";
+    std::ostringstream text;
+    text << (item->enabled ? "" : "!");
+    if (item->isLeaf()) {
+        text << item->resource()->meanValue();
+        return text.str();
+    }
+    text << item->operation.narrowName() << "(";
+    for (const auto& operand : item->operands())
+        text << describe(operand.get()) << ",";
+    text << ")";
+    return text.str();
+}
+
+TEST(ResourceStoring, OperatorsKeepTheOperandsThatCount)
+{
+    StoredFile file([](auto& material, auto&) {
+        material.group()
+            .group("@Melidus", "Collection<MelidusTool>")
+            .group("melidus.edit", "MelidusEdit")
+            .group("EditInProgress", "Regular")
+            .group("InputSemantics", "Collection<Representation>")
+            .group("0", "WardSpecularModel");
+    });
+    auto& edited = file.get<ZelRepresentationNode>(
+        "@Materials/Fabric/@Melidus/melidus.edit/EditInProgress/InputSemantics/0");
+    using enum nodes::ResourceOperation::Value;
+    // One after the other in the same place, so that nothing of an earlier one may stay.
+    const struct
+    {
+        std::unique_ptr<ZelResourceItem> item;
+        const char *valid, *all;
+    } cases[] = {
+        {makeOperator(Subtract, makeValue(1), makeValue(2), makeValue(3)), "sub(1,2,3,)", "sub(1,2,3,)"},
+        {makeOperator(Add, makeValue(4), disabled(makeValue(5)), makeValue(6)), "add(4,6,)", "add(4,!5,6,)"},
+        {makeOperator(Add, makeValue(4), makeOperator(Multiply, makeValue(5), makeValue(6))),
+         "add(4,mul(5,6,),)", "add(4,mul(5,6,),)"},
+        {makeOperator(Divide, disabled(makeValue(7)), makeValue(8)), "8", "div(!7,8,)"},
+        {makeOperator(Divide, disabled(makeValue(7))), "none", "!7"},
+        {disabled(makeOperator(Add, makeValue(1), makeValue(2))), "none", "!add(1,2,)"},
+        {disabled(makeOperator(Add, makeValue(1))), "none", "!1"},
+        {makeOperator(Divide), "none", "none"},
+        {disabled(makeValue(9)), "none", "!9"},
+    };
+    for (const auto& [item, valid, all] : cases) {
+        EXPECT_TRUE(storeAndKeep(*item, file.model(1), P::SpecularLobes, true));
+        EXPECT_EQ(describe(readRepresentationItem(file.model(1))->getKeyedChild(P::SpecularLobes)), valid);
+        EXPECT_TRUE(storeAndKeep(*item, edited, P::SpecularLobes, false));
+        EXPECT_EQ(describe(readRepresentationItem(edited)->getKeyedChild(P::SpecularLobes)), all);
+    }
+    EXPECT_FALSE(
+        storeAndKeep(*makeOperator(Add, makeValue(1), std::make_unique<ZelResourceItem>(ResourcePointer())),
+                     file.model(1), P::SpecularLobes));
+    EXPECT_FALSE(storeAndKeep(*std::make_unique<ZelResourceItem>(), file.model(1), P::SpecularLobes));
+}
+
+TEST(ResourceStoring, AFailedStoreLeavesNoResources)
+{
+    StoredFile file;
+    const size_t before = file.countResources();
+    ResourceLookupMap map;
+    ZelResourceItem item(makeTexture({{{2, 1, 1, {1, 2}}}, {{1, 1, 1, {3}}}}));
+    ASSERT_TRUE(item.store(file.model(1), P::SpecularLobes, true, map));
+    EXPECT_GT(file.countResources(), before);
+    map.removeCreated();
+    EXPECT_EQ(file.countResources(), before);
+    // Its look-up leads nowhere now.
+    EXPECT_TRUE(storeAndKeep(item, file.model(1), P::SpecularLobes));
+    EXPECT_EQ(
+        readRepresentationItem(file.model(1))->getKeyedChild(P::SpecularLobes)->resource()->planes.size(), 2);
+}
+
+TEST(ResourceStoring, ChannelsThatHadATextureEachKeepIt)
+{
+    const test::TestTexture channel{.width = 2, .values = {0, 0}, .sizeMM = 10, .origin = "TOP_LEFT"};
+    StoredFile file([&](auto& material, auto& svbrdf) {
+        material.setEach(svbrdf.specular, "Normal", {channel, channel, channel});
+    });
+    const auto read = readRepresentationItem(file.model(1));
+    ZelResourceItem& item = *read->getKeyedChild(P::SpecularNormal);
+    item.setResource(makeTexture({{{2, 1, 3, {1, 2, 3, 4, 5, 6}}}}, {10, 10}, TextureChannel::Normal));
+    for (const char* step : {"changed", "unchanged"}) {
+        const size_t before = file.countResources();
+        EXPECT_TRUE(storeAndKeep(item, file.model(1), P::SpecularNormal));
+        EXPECT_EQ(file.countResources() == before, step == std::string("unchanged"));
+        EXPECT_EQ(item.locations.size(), 3);
+        const auto back = readRepresentationItem(file.model(1));
+        EXPECT_EQ(valuesOf(back->getKeyedChild(P::SpecularNormal)->resource()->loadTexture({})),
+                  (Floats{1, 2, 3, 4, 5, 6}));
+    }
 }
 
 } // namespace

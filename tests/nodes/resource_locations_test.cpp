@@ -140,7 +140,7 @@ TEST(ResourceLocations, WhatCantBeStoredLeavesNothingBehind)
     color.resources.softLink("d", "nowhere");
     OpenedFile file(color.builder);
     const std::vector<base::Texture<float>> levels{base::Texture<float>(1, 1, 1, 2)};
-    EXPECT_FALSE(storeLookupResources(getLookup(file), levels, {}, EditState::Default));
+    EXPECT_FALSE(storeLookupResources(getLookup(file), levels, {}, false, EditState::Default));
     EXPECT_EQ(file.get("@Materials/M/@Resources").listChildNames(), Locations{"a"});
     EXPECT_EQ(file.get("@Materials/M/@Resources/a").listChildNames(), Locations());
 }
@@ -205,7 +205,8 @@ TEST(ResourceLocations, ResourcesShareTheChannelsOfATexture)
     OpenedFile file(color.builder);
     auto& lookup = getLookup(file);
     const auto store = [&](const base::ImageExtents& extents, const std::vector<uint64_t>& furtherExtents) {
-        return storeLookupResources(lookup, std::array{countUp(extents)}, furtherExtents, EditState::Default);
+        return storeLookupResources(lookup, std::array{countUp(extents)}, furtherExtents, false,
+                                    EditState::Default);
     };
 
     EXPECT_FALSE(store({2, 1, 1, 5}, {}));
@@ -235,7 +236,7 @@ TEST(ResourceLocations, CollectionsNeverGiveWayToData)
     OpenedFile file(color.builder);
     auto& lookup = getLookup(file);
     const auto store = [&] {
-        return storeLookupResources(lookup, std::array{countUp({2, 2, 1, 2})}, {}, EditState::Default);
+        return storeLookupResources(lookup, std::array{countUp({2, 2, 1, 2})}, {}, false, EditState::Default);
     };
     EXPECT_FALSE(store());
     EXPECT_EQ(readValues(file, "base/1"), Floats{7});
@@ -282,7 +283,8 @@ TEST(ResourceLocations, NothingIsStoredInAReadOnlyFile)
     EXPECT_FALSE(setNumResourceLocations(lookup, 1, EditState::Default));
     EXPECT_EQ(createUniformResourceAtLocation(lookup, 1, EditState::Default), nullptr);
     EXPECT_EQ(getOrCreateResourceScopeCollection(lookup, EditState::File), nullptr);
-    EXPECT_FALSE(storeLookupResources(lookup, std::array{countUp({2, 2, 1, 2})}, {}, EditState::Default));
+    EXPECT_FALSE(
+        storeLookupResources(lookup, std::array{countUp({2, 2, 1, 2})}, {}, false, EditState::Default));
     EXPECT_FALSE(store(lookup, std::array<std::wstring, 3>{L"V", L"U", L"C"}, EditState::Default));
     EXPECT_EQ(readResourceLocations(lookup).size(), 2);
 }

@@ -74,8 +74,9 @@ TEST(TextureWriting, TexturesReadBackInWhateverOrderTheyAreStored)
             SCOPED_TRACE(std::string(name) + (isMipMap ? " in a mip map" : ""));
             const std::vector<Texture> levels(isMipMap ? 2 : 1, countUp(size));
             auto& resource = file.get(name);
-            EXPECT_EQ(furtherExtents.empty() ? writeTexture(resource, levels, true, false)
-                                             : writeTextureWithAxisOrder(resource, levels, furtherExtents),
+            EXPECT_EQ(furtherExtents.empty()
+                          ? writeTexture(resource, levels, true, false)
+                          : writeTextureWithAxisOrder(resource, levels, furtherExtents, false),
                       &resource);
             EXPECT_EQ(storedExtents(resource), stored);
             const auto texture = readTexture(resource, 0, !furtherExtents.empty());
@@ -181,8 +182,9 @@ TEST(TextureWriting, FailuresLeaveWhatWasThere)
     EXPECT_FALSE(writeTexture(readOnly.get("mips"), sound, true, false));
     EXPECT_FALSE(writeTexture(file.get("uniform"), broken, true, false));
     EXPECT_FALSE(writeTexture(readOnly.get("uniform"), sound, true, false));
-    EXPECT_FALSE(writeTextureWithAxisOrder(file.get("uniform"), slices, {{5}})) << "not as many values";
-    EXPECT_FALSE(writeTextureWithAxisOrder(file.get("uniform"), slices, {{2, 3}})) << "not the slices";
+    EXPECT_FALSE(writeTextureWithAxisOrder(file.get("uniform"), slices, {{5}}, false))
+        << "not as many values";
+    EXPECT_FALSE(writeTextureWithAxisOrder(file.get("uniform"), slices, {{2, 3}}, false)) << "not the slices";
     for (OpenedFile* opened : {&file, &readOnly}) {
         EXPECT_EQ(getScalar(opened->get("uniform")), 1.0f);
         EXPECT_EQ(readMipLevels(opened->get("mips"), false)->size(), 2);
