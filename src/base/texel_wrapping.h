@@ -17,9 +17,9 @@ inline double wrapTextureCoordinate(double coordinate)
 }
 
 /// The texel at a wrapped coordinate of a texture with at least one.
-inline uint64_t texelAt(double wrapped, uint64_t size)
+inline uint64_t texelAt(double wrapped, int64_t size)
 {
-    return std::min(static_cast<uint64_t>(wrapped * static_cast<double>(size)), size - 1);
+    return std::min(static_cast<int64_t>(wrapped * static_cast<double>(size)), size - 1);
 }
 
 } // namespace zel::base

@@ -68,24 +68,29 @@ public:
     {
         if (isIndexMatched(ior))
             return 1.0f;
-        const float cosLight = dotVector3(normal, light);
-        float transmitted = enter(normal, ior, light);
-        if (transmitted > 0.0f)
-            transmitted *= enter(normal, ior, view);
-        return transmitted > 0.0f ? transmitted * cosLight / dotVector3(normal, light) : 0.0f;
+        const Entry in = enter(normal, ior, light);
+        if (!(in.transmitted > 0.0f))
+            return 0.0f;
+        const float transmitted = in.transmitted * enter(normal, ior, view).transmitted;
+        return transmitted > 0.0f ? transmitted * in.cosOutside / in.cosInside : 0.0f;
     }
 
 private:
-    /// Replaces the direction by the refracted one and answers the transmitted share.
-    static float enter(const Vector3& normal, float ior, Vector3& direction)
+    struct Entry
     {
-        const float cosine = dotVector3(normal, direction);
+        float transmitted = 0.0f; ///< 0: the other two aren't set
+        float cosOutside, cosInside;
+    };
+    /// Replaces the direction by the refracted one.
+    static Entry enter(const Vector3& normal, float ior, Vector3& direction)
+    {
         const Refraction refraction = refractDirection(-normal, direction, 1.0f, ior);
+        const float cosine = -refraction.cosIncident;
         if (refraction.isTotalReflection || !(cosine > 0.0f))
-            return 0.0f;
+            return {};
         direction = refraction.direction;
-        return 1.0f -
-               std::clamp(dielectricReflectance(cosine, refraction.cosRefracted, 1.0f, ior), 0.0f, 1.0f);
+        const float reflected = dielectricReflectance(cosine, refraction.cosRefracted, 1.0f, ior);
+        return {1.0f - std::clamp(reflected, 0.0f, 1.0f), cosine, refraction.cosRefracted};
     }
 };
 

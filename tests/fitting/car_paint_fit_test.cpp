@@ -35,8 +35,8 @@ struct Paint
     Xyz reflect(const brdf::Vector3& light, const brdf::Vector3& view) const
     {
         Xyz color;
-        carpaint2::evalCpa2Brdf(data, carpaint2::enterCoat({coat.get(), 1.5f}, light, view), 1.0f,
-                                color.data());
+        carpaint2::evalCpa2Brdf(data, carpaint2::enterCoat({{0, 0, 1}, 1.5f, coat.get()}, light, view), 1.0f,
+                                color.data(), color.size());
         return color;
     }
 };

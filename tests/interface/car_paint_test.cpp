@@ -119,10 +119,10 @@ TEST(CarPaint, ShadersGetWhatTheCPUDecoderEvaluates)
                 float expected[3], color[3], flakes[3];
                 evaluating->eval(expected, nullptr, &light.x, &view.x, position);
 
-                const InnerDirections inner = enterCoat({glass.get(), shader.ior, {0, 0, 1}}, light, view);
-                evalCpa2Brdf(shader.paint, inner, 1, color);
+                const InnerDirections inner = enterCoat({{0, 0, 1}, shader.ior, glass.get()}, light, view);
+                evalCpa2Brdf(shader.paint, inner, 1, color, 3u);
                 if (origin == 0) {
-                    evalFlakeBtf(shader.paint.flakes, inner, position[0], position[1], flakes);
+                    evalFlakeBtf(shader.paint.flakes, inner, position[0], position[1], flakes, 3u);
                 } else {
                     // The rows as they are stored, and the position counted from there.
                     CarPaintFlakeData upright = shader.paint.flakes;
@@ -132,7 +132,7 @@ TEST(CarPaint, ShadersGetWhatTheCPUDecoderEvaluates)
                             std::copy_n(patches.pixel(0, patches.height() - 1 - y, slice),
                                         patches.width() * patches.channels(),
                                         upright.patches.pixel(0, y, slice));
-                    evalFlakeBtf(upright, inner, position[0], -position[1], flakes);
+                    evalFlakeBtf(upright, inner, position[0], -position[1], flakes, 3u);
                 }
                 for (int c = 0; c < 3; ++c)
                     EXPECT_NEAR(color[c] + flakes[c], expected[c], 2e-3f * (1 + expected[c])) << i;

@@ -1,8 +1,5 @@
 #include "decode/carpaint2/brdf_evaluation.h"
 
-#include <numbers>
-
-#include "base/image_resampling.h"
 #include "brdf/cook_torrance_lobe.h"
 #include "brdf/fresnel.h"
 #include "brdf/smith_masking.h"
@@ -64,21 +61,6 @@ float evalCpa2Ggx(const CarPaintBRDF& paint, const InnerDirections& directions)
                  kInversePi / (a2 * view.z);
     }
     return value;
-}
-
-void evalCpa2Brdf(const CarPaintBRDF& paint, const InnerDirections& directions, float scale, float* color)
-{
-    constexpr float kHalfPi = std::numbers::pi_v<float> / 2.0f;
-    const CarPaintBRDF::ColorTable& table = paint.colorTable;
-    const float x = static_cast<float>(table.width()) * directions.thetaF / kHalfPi - 0.5f;
-    const float y = static_cast<float>(table.height()) * directions.thetaI / kHalfPi - 0.5f;
-    base::sampleImageBilinear(table, x, y, color, false, false);
-
-    const float value = paint.model == CarPaintBRDF::Model::GGX ? evalCpa2Ggx(paint, directions)
-                                                                : evalCpa2CookTorrance(paint, directions);
-    const float factor = value * directions.transmitted * scale;
-    for (uint64_t k = 0; k < table.channels(); ++k)
-        color[k] *= factor;
 }
 
 } // namespace zel::decode::carpaint2

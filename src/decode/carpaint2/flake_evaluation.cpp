@@ -1,7 +1,6 @@
 #include "decode/carpaint2/flake_evaluation.h"
 
 #include <algorithm>
-#include <array>
 #include <numbers>
 
 #include "base/texel_wrapping.h"
@@ -15,15 +14,24 @@ struct Position
     double u, v;
 };
 
+/// The tile that a coordinate falls into. Positions may be anything: what is too large to have a fraction
+/// counts as 0.
+int64_t tileAt(double coordinate)
+{
+    if (!(std::abs(coordinate) < 0x1p52))
+        return 0;
+    const auto tile = static_cast<int64_t>(coordinate);
+    return tile - (coordinate < static_cast<double>(tile));
+}
+
 /// Hides that a single patch covers the surface: every other row of tiles is moved by half a tile, and the
-/// tiles of the others are mirrored. Positions may be anything, so no tile's number becomes an integer.
+/// tiles of the others are mirrored.
 Position placeInTile(Position position)
 {
     auto [u, v] = position;
-    const double halfRow = std::floor(-v) * 0.5;
-    if (halfRow == std::floor(halfRow))
+    if (tileAt(-v) % 2 == 0)
         return {u + 0.5, v};
-    return std::fmod(std::trunc(std::abs(u)), 3.0) == 0.0 ? Position{u, -v} : Position{-u, v};
+    return tileAt(std::abs(u)) % 3 == 0 ? Position{u, -v} : Position{-u, v};
 }
 
 /// Rows that share their patches show other parts of them. Shaders have to move them alike, so the numbers
@@ -47,7 +55,8 @@ struct BinPair
 
 BinPair binsAround(float theta, uint64_t numBins)
 {
-    const double position = theta * (2.0 / std::numbers::pi) * static_cast<double>(numBins);
+    const double position =
+        theta * (2.0 / std::numbers::pi) * static_cast<double>(static_cast<int64_t>(numBins));
     const auto bin = static_cast<int64_t>(position);
     const uint64_t wrapped = static_cast<uint64_t>(bin) < numBins ? bin : bin % numBins;
     return {wrapped, static_cast<float>(position - static_cast<double>(bin))};
@@ -55,12 +64,11 @@ BinPair binsAround(float theta, uint64_t numBins)
 
 } // namespace
 
-void evalFlakeBtf(const CarPaintFlakeData& flakes, const InnerDirections& directions, float u, float v,
-                  float* color)
+FlakeTexels findFlakeTexels(const CarPaintFlakeData& flakes, const InnerDirections& directions, float u,
+                            float v)
 {
+    FlakeTexels found;
     const base::Texture<base::half>& patches = flakes.patches;
-    const uint64_t numChannels = patches.channels();
-    std::fill_n(color, numChannels, 0.0f);
     const Position position = placeInTile({u, v});
 
     const BinPair columns = binsAround(directions.thetaF, flakes.numThetaF);
@@ -87,12 +95,11 @@ void evalFlakeBtf(const CarPaintFlakeData& flakes, const InnerDirections& direct
             if (column >= numPatches)
                 continue;
             const float share = column == columns.first ? 1.0f - columns.fraction : columns.fraction;
-            const float weight = share * rowShare * directions.transmitted;
-            const base::half* values = patches.pixel(0, 0, table[column]) + texel * numChannels;
-            for (uint64_t k = 0; k < numChannels; ++k)
-                color[k] += weight * values[k];
+            found.shares[found.count++] = {patches.pixel(0, 0, table[column]) + texel * patches.channels(),
+                                           share * rowShare * directions.transmitted};
         }
     }
+    return found;
 }
 
 } // namespace zel::decode::carpaint2

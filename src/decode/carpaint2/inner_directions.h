@@ -11,9 +11,10 @@ using brdf::Vector3;
 /// A clear coat at one place of the surface.
 struct CoatPoint
 {
-    const brdf::ClearCoatTransmissionModel* transmission = nullptr; ///< null without a coat
-    float ior = 1.0f;
+    // In this order copies of the whole keep the normal together, which is read right after them.
     Vector3 normal{0.0f, 0.0f, 1.0f};
+    float ior = 1.0f;
+    const brdf::ClearCoatTransmissionModel* transmission = nullptr; ///< null without a coat
 };
 
 /// A pair of directions as the paint below the coat meets them, and the two angles by which its tables are

@@ -17,16 +17,23 @@ using carpaint2::CoatPoint;
 using carpaint2::InnerDirections;
 using items::RepresentationClass;
 
-static void convert(const color::ColorTransform& transform, std::span<const float> stored, float* color)
+/// Calls `function` with room for a texel's values and their number, which is a constant for usual colours:
+/// the values then stay in registers.
+template <class Function>
+static void withTexel(uint64_t numChannels, const Function& function)
 {
-    transform.apply({stored.data(), stored.data() + stored.size(), stored.size()},
-                    {color, transform.getNumOutputChannels()});
+    if (numChannels == 3) {
+        std::array<float, 3> values;
+        return function(values.data(), std::integral_constant<uint64_t, 3>());
+    }
+    base::TexelBuffer values(numChannels);
+    function(values.values().data(), numChannels);
 }
 
-static void add(std::span<const float> values, float* sum)
+static void convert(const color::ColorTransform& transform, const float* stored, uint64_t numChannels,
+                    float* color)
 {
-    for (size_t k = 0; k < values.size(); ++k)
-        sum[k] += values[k];
+    transform.apply({stored, stored + numChannels, numChannels}, {color, transform.getNumOutputChannels()});
 }
 
 void Cpa2CPU::eval(const TexelPosition& position, const Vector3& light, const Vector3& view, float* color,
@@ -40,33 +47,41 @@ void Cpa2CPU::eval(const TexelPosition& position, const Vector3& light, const Ve
         std::fill_n(color, getNumChannels(), 0.0f);
         return;
     }
-    base::TexelBuffer stored(paint_.colorTable.channels());
-    evalCpa2Brdf(paint_, directions, brdfScale, stored.values().data());
-    if (paint_.flakes.patches.isEmpty() || flakeScale == 0.0f)
-        return convert(*colorTableTransform(), stored.values(), color);
-
-    base::TexelBuffer flakes(paint_.flakes.patches.channels());
-    evalFlakes(position, directions, flakes.values());
-    if (flakeTransform() == colorTableTransform()) { // mostly: a single conversion serves both
-        add(flakes.values(), stored.values().data());
-        return convert(*colorTableTransform(), stored.values(), color);
-    }
-    convert(*colorTableTransform(), stored.values(), color);
-    base::TexelBuffer converted(getNumChannels());
-    convert(*flakeTransform(), flakes.values(), converted.values().data());
-    add(converted.values(), color);
+    const bool hasFlakes = !paint_.flakes.patches.isEmpty() && flakeScale != 0.0f;
+    const bool areAlike = flakeTransform() == colorTableTransform(); // mostly: one conversion serves both
+    withTexel(paint_.colorTable.channels(), [&](float* stored, auto numChannels) {
+        evalCpa2Brdf(paint_, directions, brdfScale, stored, numChannels);
+        if (hasFlakes && areAlike)
+            addFlakes(position, directions, stored, numChannels);
+        if (hasTargetColors_)
+            std::copy_n(stored, numChannels, color);
+        else
+            convert(*colorTableTransform(), stored, numChannels, color);
+    });
+    if (!hasFlakes || areAlike)
+        return;
+    withTexel(paint_.flakes.patches.channels(), [&](float* stored, auto numChannels) {
+        std::fill_n(stored, numChannels, 0.0f);
+        addFlakes(position, directions, stored, numChannels);
+        base::TexelBuffer converted(getNumChannels());
+        convert(*flakeTransform(), stored, numChannels, converted.values().data());
+        for (const float value : converted.values())
+            *color++ += value;
+    });
 }
 
-void Cpa2CPU::evalFlakes(const TexelPosition& position, const InnerDirections& directions,
-                         std::span<float> values) const
+template <class Count>
+void Cpa2CPU::addFlakes(const TexelPosition& position, const InnerDirections& directions, float* color,
+                        Count numChannels) const
 {
-    evalFlakeBtf(paint_.flakes, directions, position.u * flakeRepetition_.u, position.v * flakeRepetition_.v,
-                 values.data());
-    for (float& value : values) {
-        if (flakeBoost > 0.0f && value >= 0.0f)
-            value += flakeBoost * value * value;
-        value *= flakeScale;
-    }
+    withTexel(numChannels, [&](float* flakes, auto) {
+        evalFlakeBtf(paint_.flakes, directions, position.u * flakeRepetition_.u,
+                     position.v * flakeRepetition_.v, flakes, numChannels);
+        for (uint64_t k = 0; k < numChannels; ++k) {
+            const float boost = flakeBoost > 0.0f && flakes[k] >= 0.0f ? flakeBoost * flakes[k] : 0.0f;
+            color[k] += flakeScale * (flakes[k] + boost * flakes[k]);
+        }
+    });
 }
 
 CoatPoint Cpa2CPU::getCoatAt(const TexelPosition& position) const
@@ -144,6 +159,7 @@ void Cpa2CPU::prepareEvaluation()
     widthPixel_ = std::max<int64_t>(1, flakes.patches.width());
     heightPixel_ = std::max<int64_t>(1, flakes.patches.height());
     flakeRepetition_ = getRepetition(flakes.patchWidthMM, flakes.patchHeightMM);
+    hasTargetColors_ = isIdentityColorTransform(colorTableTransform());
     const base::TextureOrigin target = getTargetTextureOrigin();
     if (flakes.textureOrigin.isListed() && flakes.textureOrigin != target)
         flakeRepetition_.v = -flakeRepetition_.v;
@@ -154,7 +170,7 @@ void Cpa2CPU::prepareEvaluation()
     coatTransmission_ = createLayerTransmissionModel(coating);
     const float ior = coating.getIor();
     // Files also say 0 for a coat that bends no light.
-    coat_ = {coatTransmission_.get(), ior == 0.0f ? 1.0f : ior, coating.sampleCoatNormal(0.0, 0.0)};
+    coat_ = {coating.sampleCoatNormal(0.0, 0.0), ior == 0.0f ? 1.0f : ior, coatTransmission_.get()};
     const items::ResourcePointer normals = coating.getNormalTexture(brdf::MissingCoatTexture::Default);
     const items::PixelSize size = normals->getPixelSize();
     widthPixel_ = std::max<int64_t>(widthPixel_, size.width);

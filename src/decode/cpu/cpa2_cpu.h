@@ -41,13 +41,15 @@ private:
     bool load(const std::function<void()>& readPaint);
     void prepareEvaluation();
     carpaint2::CoatPoint getCoatAt(const TexelPosition& position) const;
-    void evalFlakes(const TexelPosition& position, const carpaint2::InnerDirections& directions,
-                    std::span<float> values) const;
+    template <class Count>
+    void addFlakes(const TexelPosition& position, const carpaint2::InnerDirections& directions, float* color,
+                   Count numChannels) const;
 
     carpaint2::CarPaintBRDF paint_;
 
     // What is the same for every evaluation, settled when the paint is loaded.
     std::shared_ptr<const brdf::ClearCoatTransmissionModel> coatTransmission_;
+    bool hasTargetColors_ = false; ///< so that the colour table needs no conversion
     carpaint2::CoatPoint coat_;
     items::ResourcePointer coatNormals_; ///< null when the coat has the same normal everywhere
     Repetition coatRepetition_, flakeRepetition_;

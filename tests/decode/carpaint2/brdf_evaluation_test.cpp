@@ -69,7 +69,7 @@ TEST(CarPaintBrdf, FollowsTheFormulaOfItsModel)
             paint.hasNormalizedFresnel = isNormalized;
             const float value = 0.5f / kPi * light.z + 2 * expected / (isNormalized ? 0.04f : 1.0f);
             float color[3];
-            evalCpa2Brdf(paint, enterCoat({}, light, view), 3, color);
+            evalCpa2Brdf(paint, enterCoat({}, light, view), 3, color, 3u);
             EXPECT_NEAR(color[0], 3 * value, 1e-5f * value);
             EXPECT_NEAR(color[1], 1.5f * value, 1e-5f * value);
             EXPECT_EQ(color[2], 0);
@@ -104,7 +104,7 @@ TEST(CarPaintBrdf, TakesItsColourByTheAnglesBelowTheCoat)
         SCOPED_TRACE(name);
         const InnerDirections directions = enterCoat({}, directionAt(light), directionAt(view));
         float color;
-        evalCpa2Brdf(paint, directions, 1, &color);
+        evalCpa2Brdf(paint, directions, 1, &color, 1u);
         EXPECT_NEAR(color / directions.light.z, expected, 2e-5f);
     }
 }
@@ -115,7 +115,7 @@ TEST(CarPaintBrdf, IsLitAndSeenByTheDirectionsBelowTheCoat)
         brdf::createClearCoatTransmissionModel(base::TransmissionModelType::RefractiveDirac,
                                                base::TransmissionModelVariant::NoSolidAngleCompression);
     // Snell: sines shrink by the refractive index.
-    const InnerDirections inner = enterCoat({glass.get(), 1.5f, kUp}, kRight, kUp);
+    const InnerDirections inner = enterCoat({kUp, 1.5f, glass.get()}, kRight, kUp);
     EXPECT_NEAR(inner.light.x, 0.4f, 1e-6f);
     EXPECT_NEAR(inner.view.z, 1, 1e-6f);
     EXPECT_NEAR(inner.thetaF, std::asin(0.4f) / 2, 1e-6f);
@@ -123,8 +123,8 @@ TEST(CarPaintBrdf, IsLitAndSeenByTheDirectionsBelowTheCoat)
     EXPECT_LT(inner.transmitted, 0.96f * 0.96f);
 
     // A coat without an effect leaves them alone.
-    EXPECT_EQ(enterCoat({glass.get(), 1.0f, kUp}, kRight, kUp).light.x, 0.6f);
-    EXPECT_EQ(enterCoat({glass.get(), 1.0f, kUp}, kRight, kUp).transmitted, 1);
+    EXPECT_EQ(enterCoat({kUp, 1.0f, glass.get()}, kRight, kUp).light.x, 0.6f);
+    EXPECT_EQ(enterCoat({kUp, 1.0f, glass.get()}, kRight, kUp).transmitted, 1);
 }
 
 } // namespace

@@ -27,7 +27,7 @@ CarPaintFlakeData makeFlakes(uint64_t numThetaI = 4)
 float evaluate(const CarPaintFlakeData& flakes, float thetaF, float thetaI, float u, float v)
 {
     float color = -1;
-    evalFlakeBtf(flakes, {.thetaF = thetaF, .thetaI = thetaI, .transmitted = 1}, u, v, &color);
+    evalFlakeBtf(flakes, {.thetaF = thetaF, .thetaI = thetaI, .transmitted = 1}, u, v, &color, 1u);
     return color;
 }
 
