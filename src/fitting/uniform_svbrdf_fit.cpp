@@ -9,21 +9,13 @@
 #include "base/logging.h"
 #include "brdf/brdf_model_factory.h"
 #include "fitting/fitting_steps.h"
+#include "fitting/model_presets.h"
 
 namespace zel::fitting {
 namespace {
 
 using base::TextureChannelWords;
 using decode::RepresentationParameter;
-
-brdf::BrdfModelInfo makeGgxInfo(base::FresnelVariant fresnel)
-{
-    brdf::BrdfModelInfo info;
-    info.model = base::SpecularModelTypeWords::GGX;
-    info.hasFresnel = true;
-    info.fresnelVariant = fresnel;
-    return info;
-}
 
 std::wstring writeFloatVector(std::span<const float> values)
 {
@@ -103,7 +95,7 @@ void writeSvbrdfFitResultMaps(decode::Svbrdf& svbrdf, const FittingData& data, c
 
     ZEL_LOG(base::engineLogger, Debug, "Lobe: " << writeFloatVector(data.lobe));
     ZEL_LOG(base::engineLogger, Debug, "Fresnel: " << writeFloatVector(data.fresnel));
-    svbrdf.setBrdfModelInfo(makeGgxInfo(base::FresnelVariantWords::Schlick1994));
+    svbrdf.setBrdfModelInfo(brdfModelInfoFromPreset(kGgxPreset));
     svbrdf.setTargetColorSpec(target, false);
     storeValues(svbrdf, DiffuseNormal, TextureChannelWords::Normal,
                 std::array{data.normal.x, data.normal.y, data.normal.z});
@@ -161,8 +153,7 @@ void fitUniformSvbrdf(const BrdfInputSamples& samples, const FittingCoat& coat,
         throw std::runtime_error("there are no finite samples to fit a material to");
 
     // Its specular colour holds F0: the two can hardly be told apart before the fit is done.
-    const auto model =
-        brdf::createBrdfModelFromInfo(makeGgxInfo(base::FresnelVariantWords::Schlick1994Normalized));
+    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
     ZEL_LOG(base::engineLogger, Debug,
             "Start fitting: diffuse init=" << writeFloatVector(start.diffuse)
                                            << " ;specular init=" << writeFloatVector(start.specular));

@@ -11,6 +11,7 @@
 #include <Eigen/QR>
 #include <Eigen/SVD>
 
+#include "minimizer/nonlinear_minimizer.h"
 #include "minimizer/normal_equations.h"
 
 namespace zel::minimizer {
@@ -249,11 +250,99 @@ private:
     bool robust_;
 };
 
+/// The residuals of "A x = b".
+class GenericLinearCostFunction final : public NonlinearCostFunction
+{
+public:
+    GenericLinearCostFunction(int64_t numEquations, int numUnknowns, bool nonNegative)
+        : a_(Matrix::Zero(numEquations, numUnknowns)), b_(Vector::Zero(numEquations)), x_(numUnknowns),
+          nonNegative_(nonNegative)
+    {
+    }
+
+    void reset()
+    {
+        a_.setZero();
+        b_.setZero();
+        count_ = 0;
+    }
+    void addEquation(const float* coefficients, float rightHandSide)
+    {
+        a_.row(count_) = Eigen::Map<const Eigen::RowVectorXf>(coefficients, a_.cols());
+        b_[count_++] = rightHandSide;
+    }
+
+    void setParameters(const float* x) override
+    {
+        x_ = Eigen::Map<const Vector>(x, a_.cols());
+        if (nonNegative_)
+            x_ = x_.cwiseMax(0.0f);
+    }
+    int64_t getNumResiduals() const override { return a_.rows(); }
+    void evaluateResiduals(float* out, int) override { Vector::Map(out, a_.rows()) = a_ * x_ - b_; }
+    bool hasJacobian() const override { return true; }
+    void getJacobianRow(int64_t i, float* row) const override
+    {
+        Eigen::RowVectorXf::Map(row, a_.cols()) = a_.row(i);
+    }
+
+private:
+    Matrix a_;
+    Vector b_;
+    Vector x_;
+    Eigen::Index count_ = 0;
+    bool nonNegative_;
+};
+
+/// Least absolute residuals, from the least squares on.
+class GenericLinearMinimizer final : public LinearMinimizer
+{
+public:
+    GenericLinearMinimizer(int64_t numEquations, int numUnknowns, bool nonNegative)
+        : leastSquares_(numEquations, numUnknowns), cost_(numEquations, numUnknowns, nonNegative),
+          minimizer_(createNonlinearMinimizer(cost_, numUnknowns, 1, Norm::L1)), numUnknowns_(numUnknowns),
+          nonNegative_(nonNegative)
+    {
+    }
+
+    void reset() override
+    {
+        leastSquares_.reset();
+        cost_.reset();
+    }
+    void addEquation(const float* coefficients, float rightHandSide) override
+    {
+        leastSquares_.addEquation(coefficients, rightHandSide); // refuses what is too much
+        cost_.addEquation(coefficients, rightHandSide);
+    }
+    float solve(float* x) override
+    {
+        constexpr float kTolerance = 1e-8f;
+        constexpr int kMaxSteps = 200;
+
+        const float condition = leastSquares_.solve(x);
+        minimizer_->minimize(x, kTolerance, kMaxSteps);
+        if (nonNegative_)
+            std::replace_if(
+                x, x + numUnknowns_, [](float value) { return !(value > 0.0f); }, 0.0f);
+        return condition;
+    }
+
+private:
+    UnconstrainedLinearL2Minimizer leastSquares_;
+    GenericLinearCostFunction cost_;
+    std::unique_ptr<NonlinearMinimizer> minimizer_;
+    int numUnknowns_;
+    bool nonNegative_;
+};
+
 } // namespace
 
 std::unique_ptr<LinearMinimizer> createLinearMinimizer(int64_t numEquations, int numUnknowns,
-                                                       bool nonNegative, bool robust)
+                                                       bool nonNegative, bool robust, Norm norm)
 {
+    if (norm == Norm::L1)
+        return std::make_unique<GenericLinearMinimizer>(numEquations, numUnknowns, nonNegative);
     if (nonNegative)
         return std::make_unique<NonNegativeLeastSquaresMinimizer>(numEquations, numUnknowns, robust);
     if (!robust && numUnknowns >= 1 && numUnknowns <= kMaxClosedForm)

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "minimizer/norm.h"
+
 namespace zel::minimizer {
 
 /// Solves more linear equations than there are unknowns as well as they can be. One object serves any number
@@ -23,10 +25,11 @@ public:
     virtual float solve(float* x) = 0;
 };
 
-/// Least squares. `robust` is for systems that may be nearly singular: it avoids the normal equations, which
-/// square the condition of a system. Up to four unknowns that are neither robust nor kept from becoming
-/// negative take any number of equations and no memory for them.
+/// Least squares, or least absolute residuals, which start from there. `robust` is for systems that may be
+/// nearly singular: it avoids the normal equations, which square the condition of a system. Up to four
+/// unknowns that are neither robust nor kept from becoming negative take any number of equations and no
+/// memory for them.
 std::unique_ptr<LinearMinimizer> createLinearMinimizer(int64_t numEquations, int numUnknowns,
-                                                       bool nonNegative, bool robust);
+                                                       bool nonNegative, bool robust, Norm norm = Norm::L2);
 
 } // namespace zel::minimizer

@@ -4,6 +4,8 @@
 
 #include <unsupported/Eigen/NonLinearOptimization>
 
+#include "minimizer/trust_region_minimizer.h"
+
 namespace zel::minimizer {
 namespace {
 
@@ -40,14 +42,14 @@ public:
     {
     }
 
-    int minimize(float* x, float tolerance, int evaluationFactor) override
+    int minimize(float* x, float tolerance, int limit) override
     {
         using namespace Eigen::LevenbergMarquardtSpace;
 
         Eigen::NumericalDiff<ResidualFunctor> function(residuals_, squaredStep_);
         Eigen::LevenbergMarquardt<Eigen::NumericalDiff<ResidualFunctor>, float> solver(function);
         solver.parameters.ftol = tolerance;
-        solver.parameters.maxfev = (residuals_.numParameters + 1) * evaluationFactor;
+        solver.parameters.maxfev = (residuals_.numParameters + 1) * limit;
 
         Eigen::Map<Vector> parameters(x, residuals_.numParameters);
         Vector best = parameters;
@@ -77,8 +79,10 @@ private:
 } // namespace
 
 std::unique_ptr<NonlinearMinimizer> createNonlinearMinimizer(NonlinearCostFunction& cost, int numParameters,
-                                                             int blockSize)
+                                                             int blockSize, Norm norm)
 {
+    if (norm == Norm::L1)
+        return std::make_unique<TrustRegionQuasiNewtonMinimizer>(cost, numParameters, blockSize);
     return std::make_unique<NonlinearMinimizerLevenbergMarquardt>(cost, numParameters, blockSize);
 }
 

@@ -135,5 +135,19 @@ TEST(LinearMinimizer, RefusesWhatHasNoSolution)
                 }
 }
 
+TEST(LinearMinimizer, LeastAbsoluteResidualsIgnoreAFewThatAreFarOff)
+{
+    // The median of five values, whose mean is 21.2; and a line through five of seven points.
+    const System values{{{1, 0}, {1, 3}, {1, 100}, {1, 2}, {1, 1}}};
+    const System line{{{0, 1, 1}, {1, 1, 3}, {2, 1, 25}, {3, 1, 7}, {4, 1, 9}, {5, 1, -9}, {6, 1, 13}}};
+    EXPECT_NEAR(solve(*createLinearMinimizer(5, 1, false, false, Norm::L1), values)[0], 2, 1e-3f);
+    const Values x = solve(*createLinearMinimizer(7, 2, false, false, Norm::L1), line);
+    EXPECT_NEAR(x[0], 2, 1e-2f);
+    EXPECT_NEAR(x[1], 1, 1e-2f);
+
+    const System negative{{{1, -3}, {1, -2}, {1, 0.5f}}};
+    EXPECT_EQ(solve(*createLinearMinimizer(3, 1, true, false, Norm::L1), negative)[0], 0);
+}
+
 } // namespace
 } // namespace zel::minimizer
