@@ -58,6 +58,9 @@ base::ImageExtents largestExtents(const ZelResourceItem& item)
 class ItemReader
 {
 public:
+    /// With `onlyParameters`, the items of the parameters stay empty, and those of models below are left out.
+    explicit ItemReader(bool onlyParameters = false) : onlyParameters_(onlyParameters) {}
+
     void read(ZelRepresentationItem& item, const ZelRepresentationNode& node)
     {
         countItem();
@@ -116,6 +119,8 @@ private:
     {
         countItem();
         auto item = std::make_unique<ZelResourceItem>();
+        if (onlyParameters_)
+            return item;
         item->enabled = readFlag(source, "melidus.edit.enabled", true);
         if (const auto* lookup = dynamic_cast<const container::ZelResourceLookupOperatorNode*>(&source)) {
             item->operation = nodes::ResourceOperation::Lookup;
@@ -175,7 +180,8 @@ private:
 
     void appendChild(ZelRepresentationItem& item, const ZelRepresentationNode& node)
     {
-        read(*item.appendChild(std::make_unique<ZelRepresentationItem>()), node);
+        if (!onlyParameters_)
+            read(*item.appendChild(std::make_unique<ZelRepresentationItem>()), node);
     }
 
     // Representations by class.
@@ -374,7 +380,7 @@ private:
         setWord(item, "Type", nodes::readTypeAttribute(node));
         return readResourceAs(item, RepresentationParameter::TabulatedBrdf, node,
                               RepresentationParameter::TabulatedBrdf) ||
-               readTabulatedBrdf(item, node);
+               onlyParameters_ || readTabulatedBrdf(item, node);
     }
 
     bool readParts(ZelRepresentationItem& item, const container::ZelFlakesBtfNode& node)
@@ -385,7 +391,7 @@ private:
             item.parameters[key] = node.readIntDataset(key, &count, 1) ? count : 0;
         }
         if (!findParameterResource(node, RepresentationParameter::FlakesBtf))
-            return readFlakesBtf(item, node);
+            return onlyParameters_ || readFlakesBtf(item, node);
         readResources(item, node, {RepresentationParameter::FlakesBtf});
         return readPatchesLookupTable(item, node);
     }
@@ -457,6 +463,7 @@ private:
         return true;
     }
 
+    const bool onlyParameters_;
     ResourceLoadCache cache_;
     int numItems_ = 0;
 };
@@ -485,6 +492,16 @@ std::unique_ptr<ZelRepresentationItem> readRepresentationItem(const ZelRepresent
     ItemReader().read(*item, node);
     item->nodeIndex = readNodeIndex(node);
     return item;
+}
+
+std::vector<RepresentationParameter> listReadParameters(const ZelRepresentationNode& node)
+{
+    ZelRepresentationItem item;
+    ItemReader(true).read(item, node);
+    std::vector<RepresentationParameter> parameters;
+    for (const auto& [parameter, resource] : item.keyedChildren())
+        parameters.push_back(parameter);
+    return parameters;
 }
 
 } // namespace zel::items

@@ -29,5 +29,7 @@ private:
 /// Reads a representation with everything below it. What the library can't read becomes an item of the kind
 /// `Other`, named by its TypeKey.
 std::unique_ptr<ZelRepresentationItem> readRepresentationItem(const container::ZelRepresentationNode& node);
+/// The parameters that the node's own item would have. Their data aren't read.
+std::vector<RepresentationParameter> listReadParameters(const container::ZelRepresentationNode& node);
 
 } // namespace zel::items

@@ -107,6 +107,34 @@ public:
         return haveSameProperties(*resource_, expected);
     }
 
+    /// Some parameters are textures whatever their size, and some classes allow no textures for others.
+    bool checkVariation(Resource& resource) const
+    {
+        if (parameter_ == P::None)
+            return true;
+        if (!resource.isTexture && (parameter_ == P::TabulatedBrdf || parameter_ == P::FlakesBtf)) {
+            constexpr double kDefaultSizeMM = 10.0;
+            resource.isTexture = true;
+            if (resource.widthMM * resource.heightMM == 0)
+                resource.widthMM = resource.heightMM = kDefaultSizeMM;
+            return true;
+        }
+        const auto* representation = lookup_.findAncestor<container::ZelRepresentationNode>();
+        if (!resource.isTexture || !representation)
+            return true;
+        const RepresentationClass type = nodes::getRepresentationClass(*representation, true);
+        const bool isAlwaysUniform =
+            type == RepresentationClass::Volumetric ||
+            (type == RepresentationClass::EnergyPreservingSvbrdf && parameter_ == P::SpecularFresnel) ||
+            (type == RepresentationClass::Svbsdf && parameter_ == P::InternalReflectionAmount) ||
+            (type == RepresentationClass::CarPaint2 && parameter_ == P::ClearCoatIor);
+        if (!isAlwaysUniform)
+            return true;
+        resource.isTexture = false;
+        const PixelSize size = resource.getPixelSize();
+        return uint64_t{size.width} * size.height <= 1;
+    }
+
     ReadResource result() const { return {resource_, isDefault_}; }
 
 private:
@@ -192,34 +220,6 @@ private:
             return false;
         const auto* base = layers->getElement(numLayers - 1);
         return layers->isSelfOrAncestorOf(&lookup_) && !(base && base->isSelfOrAncestorOf(&lookup_));
-    }
-
-    /// Some parameters are textures whatever their size, and some classes allow no textures for others.
-    bool checkVariation(Resource& resource) const
-    {
-        if (parameter_ == P::None)
-            return true;
-        if (!resource.isTexture && (parameter_ == P::TabulatedBrdf || parameter_ == P::FlakesBtf)) {
-            constexpr double kDefaultSizeMM = 10.0;
-            resource.isTexture = true;
-            if (resource.widthMM * resource.heightMM == 0)
-                resource.widthMM = resource.heightMM = kDefaultSizeMM;
-            return true;
-        }
-        const auto* representation = lookup_.findAncestor<container::ZelRepresentationNode>();
-        if (!resource.isTexture || !representation)
-            return true;
-        const RepresentationClass type = nodes::getRepresentationClass(*representation, true);
-        const bool isAlwaysUniform =
-            type == RepresentationClass::Volumetric ||
-            (type == RepresentationClass::EnergyPreservingSvbrdf && parameter_ == P::SpecularFresnel) ||
-            (type == RepresentationClass::Svbsdf && parameter_ == P::InternalReflectionAmount) ||
-            (type == RepresentationClass::CarPaint2 && parameter_ == P::ClearCoatIor);
-        if (!isAlwaysUniform)
-            return true;
-        resource.isTexture = false;
-        const PixelSize size = resource.getPixelSize();
-        return uint64_t{size.width} * size.height <= 1;
     }
 
     /// Where the texture lies on the surface and which way up.
@@ -334,6 +334,14 @@ bool wouldReadResource(const ZelResourceLookupOperatorNode& lookup, const Resour
 {
     StoredPlanes planes;
     return ResourceReader(lookup, planes).wouldRead(resource);
+}
+
+bool isAllowedFor(const ZelResourceLookupOperatorNode& lookup, const Resource& resource)
+{
+    StoredPlanes planes;
+    Resource stored(resource);
+    stored.isTexture = isStoredAsTexture(resource);
+    return ResourceReader(lookup, planes).checkVariation(stored);
 }
 
 ResourcePointer makeResourceFromOperatorNode(const ZelResourceOperatorNode& source)

@@ -17,6 +17,9 @@ ReadResource readResource(const container::ZelResourceLookupOperatorNode& lookup
 /// Whether readResource would give a resource with the properties of that one, if it had the same planes.
 /// Reads no texels.
 bool wouldReadResource(const container::ZelResourceLookupOperatorNode& lookup, const Resource& resource);
+/// Whether the look-up's parameter may have such data: some classes of representations allow no textures for
+/// it.
+bool isAllowedFor(const container::ZelResourceLookupOperatorNode& lookup, const Resource& resource);
 /// Whether the resource needs a texture. The others are plain values.
 bool isStoredAsTexture(const Resource& resource);
 

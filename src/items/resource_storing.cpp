@@ -4,10 +4,13 @@
 
 #include "base/names.h"
 #include "color/color_spec_nodes.h"
+#include "container/material_node.h"
 #include "container/node_editing.h"
 #include "container/resource_locations.h"
 #include "container/zel_file.h"
+#include "items/item_reading.h"
 #include "items/resource_reading.h"
+#include "nodes/legacy_layouts.h"
 #include "nodes/resource_locations.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/resource_operators.h"
@@ -38,6 +41,19 @@ void ResourceLookupMap::removeCreated()
     }
     created_.clear();
 }
+
+namespace {
+
+/// Reading multiplies the colour by the tint that older files have beside it, so the item contains it
+/// already.
+bool removeTint(container::ZelRepresentationNode& model, RepresentationParameter parameter)
+{
+    const bool isTinted = parameter == RepresentationParameter::DiffuseColor ||
+                          parameter == RepresentationParameter::SpecularColor;
+    return !isTinted || model.removeDataset("Modulate");
+}
+
+} // namespace
 
 /// Writes one parameter's operators, look-ups and data.
 class ParameterWriter
@@ -118,10 +134,15 @@ private:
     bool storeLookup(ZelResourceItem& item, ZelResourceLookupOperatorNode& lookup)
     {
         const ResourcePointer& resource = item.resource();
-        if (!resource || resource->getNumChannels() == 0)
+        if (!resource || resource->getNumChannels() == 0 || !isAllowedFor(lookup, *resource))
             return false;
-        if (!reuseStoredResource(*resource, lookup) && !writeToNode(*resource, lookup))
+        const bool isOfOtherMaterials = resource->isTexture && map_.stored_.contains(resource);
+        if (!reuseStoredResource(*resource, lookup) &&
+            !(isOfOtherMaterials && shareStoredResource(*resource, lookup)) &&
+            !writeToNode(*resource, lookup))
             return false;
+        if (resource->isTexture)
+            requireVersionOfSharedTextures(lookup);
         map_.stored_.insert(resource);
         item.locations = container::readResourceLocations(lookup);
         return true;
@@ -193,6 +214,64 @@ private:
                 return true;
         }
         return false;
+    }
+
+    // Textures that materials have in common.
+
+    /// Moves the textures to the file's resources. Each keeps its path, by which all look-ups still find it.
+    static bool shareStoredResource(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+    {
+        Locations locations;
+        for (const Resource::Plane& plane : resource.planes) {
+            const auto holders = findHolders(plane, lookup);
+            const auto single = std::ranges::find(holders, size_t{1}, &HeldValues::Holders::size);
+            const auto* texture =
+                single == holders.end() ? nullptr : dynamic_cast<const ZelResourceNode*>(single->front());
+            if (!texture || !relocateResourceNode(*texture, lookup, locations.emplace_back()))
+                return false;
+            HeldValues& heldValues = lookup.file()->heldValues();
+            heldValues.add(plane.levels, {container::resolveResourceLocation(lookup, locations.back())});
+        }
+        return lookup.writeStringList("ResourceLocations", locations) && wouldReadResource(lookup, resource);
+    }
+
+    /// `path` becomes that of the texture.
+    static bool relocateResourceNode(const ZelResourceNode& texture,
+                                     const ZelResourceLookupOperatorNode& lookup, std::string& path)
+    {
+        path = nodes::buildResourceNodePath(texture);
+        const auto* material = texture.findAncestor<container::ZelMaterialNode>();
+        auto* source = material ? material->findResources() : nullptr;
+        auto* target = lookup.file()->root()->findOrCreate(container::kResources);
+        if (!source || !target || findResourceNode(source, path) != &texture ||
+            findResourceNode(target, path) || container::resolveResourceLocation(lookup, path))
+            return false;
+        // What holds for all resources of a folder doesn't go with one of them.
+        for (const ZelBaseNode* folder = texture.parent(); folder->isResource(); folder = folder->parent())
+            if (folder->isEnumeration() || !folder->listDatasetNames().empty())
+                return false;
+        return container::moveToPath(source, path, target, texture.name());
+    }
+
+    /// Earlier libraries look for a material's textures in the material only.
+    static void requireVersionOfSharedTextures(const ZelResourceLookupOperatorNode& lookup)
+    {
+        constexpr container::Version kFirstWithSharedTextures{1, 8, 0};
+        for (const ZelResourceNode* texture : container::resolveResourceLocations(lookup)) {
+            if (!texture || texture->findAncestor<container::ZelMaterialNode>())
+                continue;
+            const auto users = nodes::findReferencingResourceLookups(*texture);
+            const auto materialOf = [](const auto* user) {
+                return user->template findAncestor<container::ZelMaterialNode>();
+            };
+            if (std::ranges::all_of(users,
+                                    [&](auto* user) { return materialOf(user) == materialOf(&lookup); }))
+                continue;
+            for (const auto* user : users)
+                if (auto* representation = user->findAncestor<container::ZelRepresentationNode>())
+                    representation->setVersion(
+                        std::max(representation->getVersion(), kFirstWithSharedTextures), true, false);
+        }
     }
 
     // New data.
@@ -346,12 +425,24 @@ private:
 bool ZelResourceItem::store(container::ZelRepresentationNode& representation,
                             RepresentationParameter parameter, bool onlyValid, ResourceLookupMap& map)
 {
-    auto* parameters = operation.empty() || !representation.mayWrite()
-                           ? nullptr
-                           : nodes::getOrCreateResourcesCollection(representation);
-    return parameters &&
+    if (operation.empty() || !representation.mayWrite())
+        return false;
+    auto* parameters = nodes::getOrCreateResourcesCollection(representation);
+    return parameters && removeTint(representation, parameter) &&
            ParameterWriter(parameter, onlyValid, map)
                .storeResourceItem(*this, *parameters, std::string(nodes::getParameterKey(parameter)));
+}
+
+bool removeOtherParameters(const ZelRepresentationItem& item, container::ZelRepresentationNode& node)
+{
+    const auto remove = [&](RepresentationParameter parameter) {
+        auto* stored = nodes::findParameterResource(node, parameter);
+        // Older coats have a plain number instead.
+        return stored ? stored->parent()->removeChild(stored->name()) : node.removeDataset("BinderIOR");
+    };
+    return std::ranges::all_of(listReadParameters(node), [&](RepresentationParameter parameter) {
+        return item.getKeyedChild(parameter) || remove(parameter);
+    });
 }
 
 } // namespace zel::items

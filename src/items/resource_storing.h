@@ -3,7 +3,7 @@
 #include <set>
 #include <vector>
 
-#include "items/resource_item.h"
+#include "items/representation_item.h"
 
 namespace zel::items {
 
@@ -26,5 +26,10 @@ private:
     std::vector<std::pair<container::ZelResourceCollectionNode*, std::string>> created_; ///< by location
     std::set<ResourcePointer> stored_;
 };
+
+/// Removes the parameters that would be read from the node though the item lacks them. What isn't read stays,
+/// such as a Fresnel map with the reflection switched off. To be called when the node's datasets are those of
+/// the item, and before its parameters are written.
+bool removeOtherParameters(const ZelRepresentationItem& item, container::ZelRepresentationNode& node);
 
 } // namespace zel::items

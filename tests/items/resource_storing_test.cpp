@@ -306,5 +306,94 @@ TEST(ResourceStoring, ChannelsThatHadATextureEachKeepIt)
     }
 }
 
+TEST(ResourceStoring, MaterialsShareATextureWhereBothFindIt)
+{
+    const auto texture = makeTexture({{{2, 1, 1, {1, 2}}}}, {10, 10});
+    const auto value = makeConstantResource(Floats{3}, TextureChannel::Lobe);
+    struct Case
+    {
+        const char* name;
+        ResourcePointer resource;
+        bool isOneStore;
+        const char* taken; ///< a texture that is there already
+        bool isShared;
+    };
+    for (const auto& [name, resource, isOneStore, taken, isShared] : {
+             Case{"texture", texture, true, "", true},
+             Case{"value", value, true, "", false},
+             Case{"another store", texture, false, "", false},
+             Case{"hidden from the second material", texture, true,
+                  "@Materials/Silk/@Resources/SpecularModel/Lobes", false},
+         }) {
+        SCOPED_TRACE(name);
+        struct TwoMaterials : test::ZelFileBuilder
+        {
+            explicit TwoMaterials(const std::string& taken)
+            {
+                for (const char* material : {"Fabric", "Silk"})
+                    test::MaterialBuilder(*this, material).addSvbrdf();
+                if (taken.empty())
+                    return;
+                const size_t folder = taken.rfind("/SpecularModel");
+                group(taken.substr(0, folder), "ResourceCollection")
+                    .group("SpecularModel", "ResourceCollection")
+                    .group("Lobes", "Data")
+                    .set("Data", Floats{7}, {1, 1, 1});
+            }
+        };
+        test::OpenedFile file{TwoMaterials(taken)};
+        ResourceLookupMap map, otherMap;
+        for (const char* material : {"Fabric", "Silk"}) {
+            const std::string path = std::string("@Materials/") + material + "/@Representations/0";
+            auto& model = file.get<ZelRepresentationNode>(path + "/@Operands/1");
+            file.get<ZelRepresentationNode>(path).setVersion({1, 5, 0}, false, false);
+            ZelResourceItem item(resource);
+            ASSERT_TRUE(item.store(model, P::SpecularLobes, true,
+                                   isOneStore || material == std::string("Fabric") ? map : otherMap));
+        }
+        for (const char* material : {"Fabric", "Silk"}) {
+            const std::string path = std::string("@Materials/") + material + "/@Representations/0";
+            const auto read = readRepresentationItem(file.get<ZelRepresentationNode>(path + "/@Operands/1"));
+            const ZelResourceItem& lobes = *read->getKeyedChild(P::SpecularLobes);
+            EXPECT_EQ(valuesOf(lobes.resource()->loadTexture({})), valuesOf(resource->loadTexture({})));
+            EXPECT_EQ(file.get<ZelRepresentationNode>(path).getVersion() == (container::Version{1, 8, 0}),
+                      isShared);
+        }
+        const auto* shared = (*file).root()->resolveRelativePath("org.zelmd.Resources/SpecularModel/Lobes");
+        EXPECT_EQ(shared != nullptr, isShared);
+    }
+}
+
+TEST(ResourceStoring, TexturesThatReadersRefuseAreRefused)
+{
+    StoredFile file;
+    ZelResourceItem item(makeTexture({{{2, 1, 1, {1, 2}}}}, {10, 10}));
+    EXPECT_TRUE(storeAndKeep(item, file.model(1), P::SpecularFresnel));
+    file.get<ZelRepresentationNode>("@Materials/Fabric/@Representations/0")
+        .writeStringDataset("RepresentationClass", {"EnergyPreservingSVBRDF"});
+    EXPECT_FALSE(storeAndKeep(item, file.model(1), P::SpecularFresnel));
+}
+
+TEST(ResourceStoring, ParametersThatTheItemLacksGo)
+{
+    StoredFile file([](auto& material, auto& svbrdf) {
+        for (const char* parameter : {"Color", "Normal", "Lobes", "Fresnel", "SpecularAmount"})
+            material.set(svbrdf.specular, parameter, {.values = {1}});
+        svbrdf.specular.set("Modulate", {0.5f, 0.5f, 0.5f});
+    });
+    ZelRepresentationNode& model = file.model(1);
+    model.writeBooleanDataset("Fresnel", false);
+    auto item = readRepresentationItem(model);
+    item->removeKeyedChild(P::SpecularNormal);
+    EXPECT_TRUE(removeOtherParameters(*item, model));
+    EXPECT_TRUE(storeAndKeep(*item->getKeyedChild(P::SpecularColor), model, P::SpecularColor));
+    // The last two aren't read.
+    EXPECT_EQ(nodes::findResourcesCollection(model)->listChildNames(),
+              (std::vector<std::string>{"Color", "Fresnel", "Lobes", "SpecularAmount"}));
+    EXPECT_EQ(readRepresentationItem(model)->getKeyedChild(P::SpecularColor)->getResource()->meanValue(),
+              0.5f)
+        << "tinted once";
+}
+
 } // namespace
 } // namespace zel::items
