@@ -1,0 +1,106 @@
+#include "convert/car_paint_conversion.h"
+
+#include <gtest/gtest.h>
+
+#include "convert/representation_conversion.h"
+#include "decode/cpu/cpa2_cpu.h"
+#include "decode/cpu/svbrdf_cpu.h"
+#include "items/compatibility_profiles.h"
+#include "items/item_reading.h"
+#include "support/captured_log.h"
+#include "support/car_paint.h"
+#include "support/opened_file.h"
+
+namespace zel::convert {
+
+namespace {
+
+using namespace test;
+using base::RepresentationConversion;
+using items::RepresentationParameter;
+using items::ZelRepresentationItem;
+
+/// Red paint with infinitely bright flakes, below a coat whose normal map is flat on the left and tilted on
+/// the right.
+std::unique_ptr<ZelRepresentationItem> readPaint(bool hasCoat, float ior)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const CarPaintNodes paint = addCarPaint(material, "GGXSpecularModel", hasCoat);
+    material.set(paint.table, "Data", {.values = {0.7f, 0.2f, 0.1f}, .colorSpec = "sRGB,E"});
+    material.set(paint.diffuse, "Color", {.values = {0.3f}});
+    material.setEach(paint.specular, "Color", {{.values = {0.8f}}});
+    material.setEach(paint.specular, "Lobes", {{.values = {0.25f}}});
+    material.setEach(paint.specular, "Fresnel", {{.values = {0.3f}}});
+    const float infinity = std::numeric_limits<float>::infinity();
+    addFlakes(material, paint, 8, {0}, 1,
+              {{.values = {infinity, infinity, infinity}, .colorSpec = "sRGB,E"}});
+    if (hasCoat) {
+        material.set(paint.whole, "IOR", {.values = {ior}});
+        material.set(
+            paint.whole, "Normal",
+            {.width = 4, .values = {0, 0, 1, 0, 0, 1, /**/ 0.6f, 0, 0.8f, 0.6f, 0, 0.8f}, .sizeMM = 10});
+    }
+    OpenedFile file(builder, true);
+    return items::readRepresentationItem(
+        file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+}
+
+TEST(CarPaintConversion, PaintsBecomeGgxBelowTheirOwnCoat)
+{
+    const struct
+    {
+        const char* name;
+        bool hasCoat;
+        float ior;
+    } cases[] = {{"no coat", false, 1}, {"glass", true, 1.5f}, {"a coat that bends no light", true, 1}};
+    for (const auto& [name, hasCoat, ior] : cases) {
+        SCOPED_TRACE(name);
+        const auto paint = readPaint(hasCoat, ior);
+        const auto converted = convertRepresentation(
+            paint.get(), {RepresentationConversion::Cpa2ToGgx, RepresentationConversion::GgxToEpGgx},
+            nullptr);
+        ASSERT_TRUE(converted);
+        EXPECT_EQ(getRepresentationItemInfo(*converted).profile, base::CompatibilityProfile::EpSvbrdfGgx);
+
+        const auto ggx = convertCarPaint2ToGgx(*paint, nullptr);
+        ASSERT_TRUE(ggx);
+        const auto profile = getRepresentationItemInfo(*ggx);
+        EXPECT_EQ(profile.profile, base::CompatibilityProfile::SvbrdfGgx);
+        EXPECT_EQ(profile.clearCoatProfile, getRepresentationItemInfo(*paint).clearCoatProfile);
+        EXPECT_EQ(ggx->getPixelSize().width, hasCoat ? 4u : 1u);
+
+        const auto& target = color::defaultSrgbColorSpec();
+        decode::Cpa2CPU before;
+        decode::SvbrdfCPU after;
+        ASSERT_TRUE(before.createFromItem(paint.get(), target, base::TextureOrigin::TopLeft, nullptr));
+        ASSERT_TRUE(after.createFromItem(ggx.get(), target, base::TextureOrigin::TopLeft, nullptr));
+        before.flakeScale = 0;
+        for (const float u : {0.25f, 0.75f})
+            for (const brdf::Vector3 view :
+                 {brdf::Vector3{0, 0, 1}, brdf::Vector3{0.6f, 0, 0.8f}, brdf::Vector3{0, -0.28f, 0.96f}}) {
+                const brdf::Vector3 light{0.28f, 0, 0.96f};
+                float paintColor[3], ggxColor[3];
+                before.eval({u, 0.5f}, light, view, paintColor, nullptr);
+                after.eval({u, 0.5f}, light, view, ggxColor, nullptr);
+                for (int c = 0; c < 3; ++c)
+                    EXPECT_NEAR(ggxColor[c] / paintColor[c], 1, 0.05f) << u << " " << view.x;
+            }
+    }
+}
+
+TEST(CarPaintConversion, RefusesOtherMaterials)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder(builder).addSvbrdf();
+    OpenedFile file(builder, true);
+    const auto item = items::readRepresentationItem(
+        file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    CapturedLog log;
+    EXPECT_FALSE(convertCarPaint2ToGgx(*item, nullptr));
+    EXPECT_EQ(log.take(), std::vector<std::string>{"warning: Representation cannot be converted to GGX."});
+}
+
+} // namespace
+
+} // namespace zel::convert
