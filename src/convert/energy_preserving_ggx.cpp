@@ -287,14 +287,16 @@ void convertSpecularToGgx(const Models& models, float f0Scale, bool separatesF0,
 {
     const ResourcePointer f0 =
         reconstructF0(*getParameterResource(models.specular, P::SpecularColor), f0Scale);
-    FactoredResource color = getParameterResourceAndFactor(models.specular, P::SpecularColor);
     progress.increment();
-    color.resource->multiply(*getParameterResource(models.specular, P::SpecularAmount));
-    progress.increment();
+    // The new colour is the old one times this.
+    const auto weight = getParameterResource(models.specular, P::SpecularAmount, ResourceCopies::Own);
     if (separatesF0) {
-        color.resource->scaleValues(f0Scale);
-        color.resource->divide(*f0);
+        weight->scaleValues(f0Scale);
+        weight->divide(*f0);
     }
+    FactoredResource color = getParameterResourceAndFactor(models.specular, P::SpecularColor);
+    color.resource->multiply(*weight);
+    progress.increment();
     models.set(kSpecularColor, color.resource, color.factor);
     models.set(kFresnel, f0);
     models.remove(kSpecularAmount);

@@ -189,7 +189,7 @@ uint64_t takeOutSpecularLoss(const EnergyPreservingSpecular& specular, const Tex
                 fitting = std::min(fitting, left / scattered);
             isLimited |= scattered > left + kLightTolerance;
         }
-        for (uint64_t c = 0; c < numChannels; ++c)
+        for (uint64_t c = 0; c < numChannels && fitting < 1.0f; ++c)
             texel[c] *= fitting;
         numLimited += isLimited;
         texel += numChannels;

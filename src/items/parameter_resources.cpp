@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "items/sole_holder.h"
+#include "items/texture_resizing.h"
 
 namespace zel::items {
 
@@ -140,8 +141,18 @@ base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resourc
 
 CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources)
 {
-    return {maxPixelSizeOf(resources), maxSizeMMOf(resources),
-            commonTextureOrigin(resources, base::TextureOrigin::BottomLeft)};
+    const CommonPlacement placement{maxPixelSizeOf(resources), maxSizeMMOf(resources),
+                                    commonTextureOrigin(resources, base::TextureOrigin::BottomLeft)};
+    uint64_t numChannels = 0;
+    double numValues = 0;
+    for (const ResourcePointer& resource : resources)
+        if (resource) {
+            numChannels = std::max(numChannels, resource->getNumChannels());
+            numValues += countValues(resource->getLevelExtent(0));
+        }
+    if (!isReasonableSize({placement.size.width, placement.size.height, 1, numChannels}, numValues))
+        throw std::runtime_error("Resources could not be combined.");
+    return placement;
 }
 
 namespace {

@@ -62,7 +62,8 @@ struct CommonPlacement
     SizeMM sizeMM;
     base::TextureOrigin origin;
 };
-/// Where all of them fit. Without any that has an origin, it is the bottom left.
+/// Where all of them fit. Without any that has an origin, it is the bottom left. Throws std::runtime_error
+/// for textures so long and narrow that one which holds them all would be absurdly large.
 CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources);
 
 /// Texels to walk over. A constant has one, and a stride of 0.

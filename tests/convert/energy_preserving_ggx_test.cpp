@@ -11,6 +11,7 @@
 #include "support/captured_log.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
+#include "support/recording_listener.h"
 
 namespace zel::convert {
 
@@ -102,7 +103,7 @@ Seen look(ZelRepresentationItem& item)
     constexpr brdf::Vector3 kNormal{0, 0, 1};
     Seen seen;
     for (int i = 0; i < 4; ++i) {
-        const decode::TexelPosition position{i % 2 * 0.5f + 0.25f, i / 2 * 0.5f + 0.25f};
+        const decode::TexelPosition position{i % 2 * 0.5f + 0.3f, i / 2 * 0.5f + 0.3f};
         evalSvbrdf(surface, position, kNormal, kNormal, &seen.reflected[3 * i], nullptr);
         evalSvbrdfDiracTransmission(surface, position, kNormal, &seen.transmitted[3 * i]);
     }
@@ -144,7 +145,10 @@ TEST(EnergyPreservingGgx, ThereAndBackIsTheSameMaterial)
         const Seen before = look(*item);
 
         bool approximated = false;
-        ASSERT_TRUE(convertGgxToEpGgx(*item, nullptr, &approximated));
+        RecordingListener there, back;
+        ASSERT_TRUE(convertGgxToEpGgx(*item, &there, &approximated));
+        EXPECT_EQ(there.fractions.size(), 9u);
+        EXPECT_EQ(there.fractions.back(), 1);
         EXPECT_FALSE(approximated);
         EXPECT_EQ(getRepresentationItemInfo(*item).profile, base::CompatibilityProfile::EpSvbrdfGgx);
         EXPECT_EQ(getRepresentationItemInfo(*item).version, record.version);
@@ -154,7 +158,9 @@ TEST(EnergyPreservingGgx, ThereAndBackIsTheSameMaterial)
         expectNear(between.reflected, before.reflected, 1e-3f, "reflected");
         expectNear(between.transmitted, before.transmitted, 1e-4f, "transmitted");
 
-        ASSERT_TRUE(convertEpGgxToGgx(*item, nullptr));
+        ASSERT_TRUE(convertEpGgxToGgx(*item, &back));
+        EXPECT_EQ(back.fractions.size(), 6u);
+        EXPECT_EQ(back.fractions.back(), 1);
         EXPECT_EQ(getRepresentationItemInfo(*item), record);
         expectNear(valuesOf(*item, RepresentationKind::DiffuseModel, P::DiffuseColor), diffuse, 1e-4f,
                    "diffuse");
@@ -217,6 +223,24 @@ TEST(EnergyPreservingGgx, ColorsMeetInOneSpecification)
     ASSERT_TRUE(convertGgxToEpGgx(*item, nullptr, &approximated));
     EXPECT_TRUE(approximated);
     expectNear(look(*item).reflected, before.reflected, 1e-3f, "reflected");
+}
+
+TEST(EnergyPreservingGgx, TexturesOfOtherSizesMeet)
+{
+    Floats colors(4 * 4 * 3);
+    for (size_t i = 0; i < colors.size(); ++i)
+        colors[i] = static_cast<float>(i) / 100;
+    const Item item = readMaterial({.specular = {.width = 4,
+                                                 .height = 4,
+                                                 .values = colors,
+                                                 .sizeMM = 20,
+                                                 .colorSpec = "sRGB,E",
+                                                 .origin = "BOTTOM_LEFT"}});
+    const Seen before = look(*item);
+    ASSERT_TRUE(convertGgxToEpGgx(*item, nullptr));
+    expectNear(look(*item).reflected, before.reflected, 1e-3f, "there");
+    ASSERT_TRUE(convertEpGgxToGgx(*item, nullptr));
+    expectNear(look(*item).reflected, before.reflected, 1e-4f, "and back");
 }
 
 TEST(EnergyPreservingGgx, ABlackF0InTheSpecularColorLeavesTheColor)

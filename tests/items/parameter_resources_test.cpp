@@ -96,6 +96,9 @@ TEST(ParameterResources, TexturesMeetAtTheLargestSize)
     EXPECT_EQ(common.sizeMM.height, 10);
     EXPECT_EQ(common.origin, TextureOrigin::TopLeft);
     EXPECT_EQ(findCommonPlacement({resources, 2}).origin, TextureOrigin::BottomLeft);
+    const ResourcePointer across[] = {makeTexture({{{65536, 1, 1, Floats(65536)}}}),
+                                      makeTexture({{{1, 65536, 1, Floats(65536)}}})};
+    EXPECT_THROW(findCommonPlacement(across), std::runtime_error);
 
     const TexelWalk walk = getTextureFromResourceItem(small.get(), common, 1);
     EXPECT_EQ(valuesOf(walk.texture), (Floats{1, 2, 1, 2}));
