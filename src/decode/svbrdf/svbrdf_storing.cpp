@@ -108,8 +108,7 @@ ResourcePointer divideByF0(const Resource& color, const Resource& f0)
         plane.levels = std::move(levels);
     }
     auto quotient = std::make_shared<Resource>(color);
-    if (!quotient->combine(divisor, ResourceOperation::Divide))
-        throw std::runtime_error("Resources could not be combined.");
+    quotient->divide(divisor);
     return quotient;
 }
 

@@ -5,7 +5,10 @@
 #include <gtest/gtest.h>
 
 #include "brdf/layers/layered_representation.h"
+#include "container/material_node.h"
 #include "decode/svbrdf/svbrdf_evaluation.h"
+#include "items/material_item.h"
+#include "items/resource_storing.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
 
@@ -81,6 +84,26 @@ Svbrdf load(ZelRepresentationItem& item)
     else
         svbrdf.loadFromItem(item, color::defaultSrgbColorSpec(), nullptr);
     return svbrdf;
+}
+
+/// By way of a file.
+Svbrdf storeAndLoad(const ZelRepresentationItem& item)
+{
+    const test::TemporaryFolder folder;
+    {
+        container::ZelFile file(folder / "new.zel", false, false);
+        items::ZelMaterialItem material;
+        material.appendRepresentation(
+            std::make_unique<ZelRepresentationItem>(item, items::ResourceCopies::Shared));
+        items::ResourceLookupMap lookups;
+        EXPECT_TRUE(material.store(file, "Fabric", false, lookups));
+    }
+    const container::ZelFile file(folder / "new.zel", true, false);
+    const auto* material =
+        file.root()->find(container::kMaterials)->getChild<container::ZelMaterialNode>("Fabric");
+    const items::ZelMaterialItem read(
+        material->getRepresentations()->getChild<container::ZelRepresentationNode>("0"));
+    return load(*read.representations().front());
 }
 
 std::string outline(const ZelRepresentationItem& item)
@@ -195,12 +218,16 @@ TEST(SvbrdfStoring, TheRebuiltItemLoadsAsTheSameMaterial)
          "alpha(height(sum(diffuse, specular)))"},
         {"energy-preserving",
          makeEnergyPreserving(FresnelVariant::Schlick1994Colored),
-         [](Svbrdf& svbrdf) { svbrdf.parameters[P::SpecularAmount] = makeValues({0.5f}); },
+         [](Svbrdf& svbrdf) {
+             svbrdf.parameters[P::SpecularAmount] = makeValues({0.5f});
+             svbrdf.parameters[P::SpecularFresnel] = makeValues({0.1f});
+         },
          {1, 7, 0},
          "sum(product(diffuse, diffuse compensation), specular, specular compensation)"},
         {"with sheen and transmission",
          withSheen,
          [](Svbrdf& svbrdf) {
+             svbrdf.parameters[P::SpecularFresnel] = makeValues({0.1f});
              svbrdf.parameters[P::SheenColor] = makeValues({0.1f, 0.2f, 0.3f}, TextureChannel::Color);
              svbrdf.parameters[P::SheenLobes] = makeValues({0.4f}, TextureChannel::Lobe);
              svbrdf.parameters[P::TransmissionColor] = makeValues({0.3f, 0.2f, 0.1f}, TextureChannel::Color);
@@ -254,6 +281,7 @@ TEST(SvbrdfStoring, TheRebuiltItemLoadsAsTheSameMaterial)
         EXPECT_EQ(loaded.modelInfo(), info);
         EXPECT_EQ(loaded.hasHeight(), svbrdf.hasHeight());
         EXPECT_EQ(look(loaded), look(svbrdf));
+        EXPECT_EQ(look(storeAndLoad(*svbrdf.item())), look(svbrdf));
         // What was loaded can be stored, too.
         loaded.rebuildItem();
         EXPECT_EQ(outline(*loaded.item()), expectedOutline);
@@ -327,6 +355,17 @@ TEST(SvbrdfStoring, TellsWhatNoItemCanHold)
         EXPECT_EQ(thrown, refusal);
         EXPECT_EQ(svbrdf.item() != nullptr, refusal.empty());
     }
+}
+
+TEST(SvbrdfStoring, NoReadableVersionHoldsTwoGgxLobes)
+{
+    brdf::BrdfModelInfo info = makeGgxInfo(FresnelVariant::Schlick1994);
+    info.numLobes = 2;
+    Svbrdf svbrdf;
+    svbrdf.setBrdfModelInfo(info);
+    svbrdf.rebuildItem();
+    EXPECT_EQ(svbrdf.item()->version, (Version{1, 100, 0}));
+    EXPECT_THROW(load(*svbrdf.item()), std::runtime_error);
 }
 
 TEST(SvbrdfStoring, StoredPlanesJoinAResourceThatOthersMayHold)
