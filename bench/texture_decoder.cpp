@@ -7,6 +7,7 @@
 #include <benchmark/benchmark.h>
 
 #include "base/image.h"
+#include "decode/texture/decoder_registry.h"
 #include "interface/handles.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
@@ -175,6 +176,22 @@ void createStack(benchmark::State& state, const char* colorSpace, int origin)
     });
 }
 
+/// For shaders that take all parameters from one array of halves. Beside the five maps, which go one after
+/// the other, it may need 1.6 times the array: 1.9 times the data in all.
+void createPacked(benchmark::State& state, Kind kind, const color::ColorSpecPointer& colorSpec,
+                  base::TextureOrigin origin)
+{
+    const auto& node =
+        fiveMaps(kind).get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+    measure(state, [&] {
+        const auto decoder = decode::createTextureDecoderFromItem(
+            std::make_unique<items::ZelMaterialItem>(&node),
+            {colorSpec, origin, decode::TargetSystem::PackedGlsl}, nullptr);
+        if (!decoder || decoder->textures().size() != 1)
+            state.SkipWithError("the textures can't be packed");
+    });
+}
+
 #define FIVE_MAPS(name, kind)                                                                                \
     BENCHMARK_CAPTURE(readBare, name, kind, allocateAsHostsDo)->Unit(benchmark::kMillisecond);               \
     BENCHMARK_CAPTURE(readBare, name##InLargePages, kind, allocateAsTexturesDo)                              \
@@ -182,7 +199,13 @@ void createStack(benchmark::State& state, const char* colorSpace, int origin)
     BENCHMARK_CAPTURE(create, name##AsStored, kind, "sRGB,E", 0)->Unit(benchmark::kMillisecond);             \
     BENCHMARK_CAPTURE(create, name##Reversed, kind, "sRGB,E", 1)->Unit(benchmark::kMillisecond);             \
     BENCHMARK_CAPTURE(create, name##Converted, kind, "XYZ,E", 0)->Unit(benchmark::kMillisecond);             \
-    BENCHMARK_CAPTURE(create, name##Both, kind, "XYZ,E", 1)->Unit(benchmark::kMillisecond)
+    BENCHMARK_CAPTURE(create, name##Both, kind, "XYZ,E", 1)->Unit(benchmark::kMillisecond);                  \
+    BENCHMARK_CAPTURE(createPacked, name##AsStored, kind, color::defaultSrgbColorSpec(),                     \
+                      base::TextureOrigin::TopLeft)                                                          \
+        ->Unit(benchmark::kMillisecond);                                                                     \
+    BENCHMARK_CAPTURE(createPacked, name##Both, kind, color::defaultXyzColorSpec(),                          \
+                      base::TextureOrigin::BottomLeft)                                                       \
+        ->Unit(benchmark::kMillisecond)
 FIVE_MAPS(plain, Kind::Plain);
 FIVE_MAPS(compressed, Kind::Compressed);
 BENCHMARK_CAPTURE(createStack, AsStored, "sRGB,E", 0)->Unit(benchmark::kMillisecond);

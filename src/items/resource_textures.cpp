@@ -142,6 +142,24 @@ bool isEmpty(const base::ImageExtents& extents)
     return extents.width == 0 || extents.height == 0 || extents.depth == 0 || extents.channels == 0;
 }
 
+Conversion gather(const Resource& resource, const TextureRequest& request);
+
+/// Spectra are enlarged as colours, which takes a fraction of the memory. The result is the same, as both
+/// steps are linear.
+Conversion gatherConverted(const Resource& resource, TextureRequest request,
+                           const color::ColorTransform& transform)
+{
+    auto levels = std::make_shared<MipChain>();
+    levels->push_back(convert(*shareLevel(resource.planes.front(), request.level), &transform, false));
+    Resource colors;
+    colors.copyPropertiesFrom(resource);
+    colors.setColorSpec(nullptr);
+    colors.planes.push_back({std::move(levels), {}, {}});
+    request.level = 0;
+    request.transform = nullptr;
+    return gather(colors, request);
+}
+
 Conversion gather(const Resource& resource, const TextureRequest& request)
 {
     const std::vector<Resource::Plane>& planes = resource.planes;
@@ -155,6 +173,10 @@ Conversion gather(const Resource& resource, const TextureRequest& request)
         return {};
     if (transform)
         wanted.channels = transform->getNumInputChannels();
+
+    if (planes.size() == 1 && transform && transform->getNumOutputChannels() < stored.channels &&
+        stored.channels == wanted.channels && stored.width * stored.height < wanted.width * wanted.height)
+        return gatherConverted(resource, request, *transform);
 
     const SizeMM size{resource.widthMM, resource.heightMM};
     const TextureResizing resizing{size, request.sizeMM.value_or(size), wanted.width, wanted.height,

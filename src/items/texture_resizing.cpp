@@ -17,6 +17,7 @@ struct Axis
     uint64_t size, covered, target;
 
     bool isUnchanged() const { return covered == size && target == size; }
+    bool isOnlyEnlarged() const { return covered == size && target >= size; }
 };
 
 bool isSize(double millimetres)
@@ -60,11 +61,15 @@ Texture resample(const Texture& source, const Axis& columns, const Axis& rows)
         return resample(average(source, fewerColumns.size, fewerRows.size, columns.size, rows.size),
                         fewerColumns, fewerRows);
 
+    Texture enlarged;
+    if (columns.isOnlyEnlarged() && rows.isOnlyEnlarged()) {
+        base::resampleImageBilinear(source, columns.target, rows.target, enlarged);
+        return enlarged;
+    }
     Texture output = average(source, std::min(columns.covered, columns.target),
                              std::min(rows.covered, rows.target), columns.covered, rows.covered);
     if (output.width() == columns.target && output.height() == rows.target)
         return output;
-    Texture enlarged;
     base::resampleImageBilinear(output, columns.target, rows.target, enlarged);
     return enlarged;
 }

@@ -68,6 +68,21 @@ TEST(Resource, ConvertsColorsWhileItTurnsRowsAround)
     EXPECT_EQ(same, (Floats{1, 0, 0, 0, 0, 0}));
 }
 
+TEST(Resource, SpectraGrowAsTheirColorsDo)
+{
+    const auto spec = color::makeSpectralColorSpec(Floats{450, 500, 550, 600}, "spectral");
+    const auto spectra =
+        makeTexture({{{2, 1, 4, {1, 0, 0, 0.5f, 0, 0.25f, 1, 0}}}}, {10, 10}, TextureChannel::Color, spec);
+    const Floats small = valuesOf(spectra->loadTexture({.colorSpec = color::defaultXyzColorSpec()}));
+    const Floats large = valuesOf(spectra->loadTexture(
+        {.extents = ImageExtents{4, 1, 1, 3}, .colorSpec = color::defaultXyzColorSpec()}));
+    ASSERT_EQ(large.size(), 12u);
+    for (int c = 0; c < 3; ++c) {
+        EXPECT_NEAR(large[c], 0.75f * small[c] + 0.25f * small[3 + c], 1e-6f) << c;
+        EXPECT_NEAR(large[9 + c], small[3 + c], 1e-6f) << c;
+    }
+}
+
 TEST(Resource, TexelsThatNobodyElseHoldsAreChangedInPlace)
 {
     const struct

@@ -122,12 +122,12 @@ uint64_t Svbrdf::getParameterChannelCount(P parameter) const
     return model_ ? model_->getParameterChannelCount(parameter) : base::parameterChannelCount(parameter);
 }
 
-items::PixelSize Svbrdf::getPixelSize(bool withCoat) const
+items::PixelSize Svbrdf::getPixelSize() const
 {
     items::PixelSize largest;
     for (const ParameterTable* table : {&parameters, &coatParameters})
         for (const ResourcePointer& resource : *table)
-            if (resource && (withCoat || table == &parameters)) {
+            if (resource) {
                 const items::PixelSize size = resource->getPixelSize();
                 largest = {std::max(largest.width, size.width), std::max(largest.height, size.height)};
             }

@@ -114,7 +114,7 @@ public:
 
     /// Values a texel. 0 where only a model decides and there is none.
     uint64_t getParameterChannelCount(RepresentationParameter parameter) const;
-    items::PixelSize getPixelSize(bool withCoat = true) const;
+    items::PixelSize getPixelSize() const;
     items::SizeMM getSizeMM(bool withCoat = true) const;
 
     /// The lowest format version that can hold all this; a minor of 100 stands for what no version can.

@@ -132,7 +132,7 @@ TextureEntry makeGaussianLobeTexture(const brdf::BrdfModelInfo& model, Parameter
                                      const items::SizeMM& largest)
 {
     const bool isGaussian2 = model.model == base::SpecularModelType::Gaussian2;
-    const items::SizeMM size = isGaussian2 || !lobes.resource ? largest : lobes.getSizeMM();
+    const items::SizeMM size = isGaussian2 || !lobes.resource ? largest : lobes.getCoverage().size;
     const items::Resource none;
     return {.name = "gaussianTex",
             .levels = isGaussian2 ? makeGaussian2Levels(std::move(lobes), target, largest)

@@ -76,7 +76,7 @@ brdf::CoatTextureSet getCoatTextures(const Svbrdf& svbrdf)
 
 TextureEntry makeDisplacementTexture(ParameterSource height, const TextureTarget& target)
 {
-    const items::SizeMM size = height.getSizeMM();
+    const items::SizeMM size = height.getCoverage().size;
     const items::TexturePointer texture = loadParameterTexture(std::move(height), target);
     return {.name = "displacementTex",
             .levels = TextureLevels<half>{std::make_shared<const base::Texture<half>>(
@@ -124,7 +124,8 @@ std::optional<ParameterSource> findGaussianLobes(const Svbrdf& svbrdf, TargetSys
 std::vector<TextureEntry> makePackedTextures(Svbrdf svbrdf, const TextureTarget& target,
                                              PropertyMap& properties, base::ProgressListener* listener)
 {
-    TextureCoverage whole{svbrdf.getPixelSize(false), svbrdf.getSizeMM(false)};
+    // Also of what has a texture of its own.
+    TextureCoverage whole = findCommonCoverage({svbrdf.parameters.begin(), svbrdf.parameters.end()});
     if (whole.pixels.width == 0 || whole.pixels.height == 0)
         whole.pixels = {1, 1};
     properties["textureSize"] =

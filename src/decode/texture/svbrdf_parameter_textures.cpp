@@ -6,6 +6,7 @@
 #include "base/logging.h"
 #include "base/progress_counter.h"
 #include "decode/svbrdf/tinted_color.h"
+#include "items/parameter_resources.h"
 #include "items/texture_resizing.h"
 
 namespace zel::decode {
@@ -67,12 +68,6 @@ bool isRequired(const Svbrdf& svbrdf, TargetSystem system, P parameter)
     }
 }
 
-/// The resources that the texture is made from; null where there are none.
-std::array<const Resource*, 2> resourcesOf(const ParameterSource& source)
-{
-    return {source.resource.get(), source.lobes.get()};
-}
-
 bool isConverted(const ParameterSource& source, TargetSystem system)
 {
     return source.model && source.model->needsParameterConversion(static_cast<int>(system), source.parameter);
@@ -108,60 +103,45 @@ TexturePointer convertStoredTexture(const ParameterSource& source, const Texture
                                     const TextureCoverage& coverage)
 {
     // A parameter meets the lobes at the larger size, where each texel has an angle of its own.
+    const TextureCoverage own = source.getCoverage();
     const bool hasOwnSize = coverage.pixels.width == 0;
-    const items::PixelSize pixels = hasOwnSize ? source.getPixelSize() : coverage.pixels;
+    const auto& [pixels, size, numStoredValues] = hasOwnSize ? own : coverage;
     base::ImageExtents extents{std::max(pixels.width, 1u), std::max(pixels.height, 1u), 1,
                                countStoredChannels(source, P::SpecularLobes, *target.colorSpec)};
-    if (hasOwnSize && !items::isReasonableSize(extents, source.countValues()))
+    if (hasOwnSize && !items::isReasonableSize(extents, numStoredValues))
         return nullptr;
     const auto load = [&](const ResourcePointer& resource, P parameter) {
         extents.channels = countStoredChannels(source, parameter, *target.colorSpec);
         return resource ? resource->loadTexture({.origin = target.origin,
                                                  .extents = extents,
-                                                 .sizeMM = hasOwnSize ? source.getSizeMM() : coverage.size,
+                                                 .sizeMM = size,
                                                  .interpolates = !source.resource || !source.lobes})
                         : nullptr;
     };
-    const TexturePointer own = load(source.resource, source.parameter);
+    const TexturePointer texture = load(source.resource, source.parameter);
     const TexturePointer lobes = load(source.lobes, P::SpecularLobes);
-    if ((source.resource && !own) || (source.lobes && !lobes))
+    if ((source.resource && !texture) || (source.lobes && !lobes))
         return nullptr;
     auto converted = std::make_shared<base::Texture<float>>();
     return source.model->convertParameterTexture(static_cast<int>(target.system), source.parameter,
-                                                 *converted, extents, own.get(), lobes.get())
+                                                 *converted, extents, texture.get(), lobes.get())
                ? converted
                : nullptr;
 }
 
 } // namespace
 
-items::PixelSize ParameterSource::getPixelSize() const
+TextureCoverage findCommonCoverage(std::span<const ResourcePointer> resources)
 {
-    items::PixelSize size;
-    for (const Resource* of : resourcesOf(*this))
-        if (of) {
-            const items::PixelSize own = of->getPixelSize();
-            size = {std::max(size.width, own.width), std::max(size.height, own.height)};
-        }
-    return size;
+    double numStoredValues = 0;
+    for (const ResourcePointer& resource : resources)
+        numStoredValues += resource ? items::countValues(resource->getLevelExtent(0)) : 0;
+    return {items::maxPixelSizeOf(resources), items::maxSizeMMOf(resources), numStoredValues};
 }
 
-items::SizeMM ParameterSource::getSizeMM() const
+TextureCoverage ParameterSource::getCoverage() const
 {
-    items::SizeMM size;
-    for (const Resource* of : resourcesOf(*this))
-        if (of)
-            size = {std::max(size.width, of->widthMM), std::max(size.height, of->heightMM)};
-    return size;
-}
-
-double ParameterSource::countValues() const
-{
-    double count = 0;
-    for (const Resource* resource : resourcesOf(*this))
-        if (resource)
-            count += items::countValues(resource->getLevelExtent(0));
-    return count;
+    return findCommonCoverage(std::array{resource, lobes});
 }
 
 std::optional<ParameterSource> findParameterSource(const Svbrdf& svbrdf, TargetSystem system, P parameter)
@@ -203,7 +183,7 @@ TexturePointer makeDefaultTexel(const ParameterSource& source, const TextureTarg
 TexturePointer loadParameterTexture(ParameterSource source, const TextureTarget& target,
                                     const TextureCoverage& coverage)
 {
-    const items::PixelSize own = source.getPixelSize();
+    const items::PixelSize own = source.getCoverage().pixels;
     const bool isUniform = uint64_t{own.width} * own.height <= 1;
     const TextureCoverage covered =
         isUniform && coverage.pixels.width > 0 ? TextureCoverage{{1, 1}} : coverage;
@@ -251,7 +231,7 @@ std::vector<TextureEntry> makeParameterTextures(Svbrdf svbrdf, const TextureTarg
     std::vector<TextureEntry> textures;
     for (ParameterSource& source : sources) {
         const bool hasResource = source.resource || source.lobes;
-        const items::SizeMM size = hasResource ? source.getSizeMM() : largest;
+        const items::SizeMM size = hasResource ? source.getCoverage().size : largest;
         const P parameter = source.parameter;
         textures.push_back({.name = svbrdfParameterName(parameter),
                             .levels = TextureLevels<float>{loadParameterTexture(std::move(source), target)},

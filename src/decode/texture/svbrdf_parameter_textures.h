@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 
 #include "decode/svbrdf/svbrdf.h"
 #include "decode/texture/texture_decoder.h"
@@ -8,6 +9,16 @@
 namespace zel::decode {
 
 // The parameters of SVBRDFs as shaders want them, whether each has a texture of its own or several share one.
+
+/// What textures have in common that meet in one: the largest of them decides.
+struct TextureCoverage
+{
+    items::PixelSize pixels = {}; ///< 0: as many as are stored
+    items::SizeMM size = {};      ///< 0: as large as the stored texture
+    double numStoredValues = 0;   ///< in all of them
+};
+/// Null resources are skipped.
+TextureCoverage findCommonCoverage(std::span<const ResourcePointer> resources);
 
 /// What a parameter's texture is made from.
 struct ParameterSource
@@ -18,11 +29,7 @@ struct ParameterSource
     ResourcePointer tint = {};
     ResourcePointer lobes = {}; ///< where the model computes the parameter from them too
 
-    // Of the largest resource.
-    items::PixelSize getPixelSize() const;
-    items::SizeMM getSizeMM() const;
-    /// Of all that is stored.
-    double countValues() const;
+    TextureCoverage getCoverage() const;
 };
 
 /// Shaders know Gaussian lobes for no more angles of the view.
@@ -31,13 +38,6 @@ inline constexpr size_t kMaxGaussianAngles = 4;
 /// Nothing for a parameter that the system's shaders do without. The model stays the SVBRDF's own.
 std::optional<ParameterSource> findParameterSource(const Svbrdf& svbrdf, TargetSystem system,
                                                    RepresentationParameter parameter);
-
-/// What textures have in common that lie in one.
-struct TextureCoverage
-{
-    items::PixelSize pixels = {}; ///< 0: as many as are stored
-    items::SizeMM size = {};      ///< 0: as large as the stored texture
-};
 
 /// The parameter's default as a single texel. It has as many channels as the texture.
 items::TexturePointer makeDefaultTexel(const ParameterSource& source, const TextureTarget& target);

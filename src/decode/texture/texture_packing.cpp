@@ -1,6 +1,7 @@
 #include "decode/texture/texture_packing.h"
 
 #include <algorithm>
+#include <array>
 #include <stdexcept>
 
 #include "items/texture_resizing.h"
@@ -27,19 +28,16 @@ void packChannels(const base::Texture<float>& texture, uint64_t first, base::Tex
     constexpr uint64_t kBlock = 1024; // texels that stay in the processor's cache
     const uint64_t numTexels = layers.width() * layers.height();
     const uint64_t numChannels = texture.channels();
-    const bool isUniform = texture.numPixels() == 1;
+    std::vector<float> repeated;
+    while (texture.numPixels() == 1 && repeated.size() < kBlock * numChannels)
+        repeated.insert(repeated.end(), texture.data(), texture.dataEnd());
     std::vector<float> floats(kBlock * numChannels);
     std::vector<half> halves(kBlock * numChannels);
     for (uint64_t texel = 0; texel < numTexels; texel += kBlock) {
         const uint64_t count = std::min(kBlock, numTexels - texel);
-        if (!isUniform || texel == 0) {
-            const float* values = texture.data() + (isUniform ? 0 : texel * numChannels);
-            for (uint64_t i = 0; i < (isUniform ? 1 : count) * numChannels; ++i)
-                floats[i] = limitToHalf(values[i]);
-            for (uint64_t i = numChannels; isUniform && i < floats.size(); ++i)
-                floats[i] = floats[i - numChannels];
-            base::convertFloatToHalf(floats.data(), halves.data(), floats.size());
-        }
+        const float* values = repeated.empty() ? texture.data() + texel * numChannels : repeated.data();
+        std::transform(values, values + count * numChannels, floats.begin(), limitToHalf);
+        base::convertFloatToHalf(floats.data(), halves.data(), count * numChannels);
         for (uint64_t channel = 0; channel < numChannels; ++channel) {
             const uint64_t packed = first + channel;
             half* output = layers.pixel(0, 0, packed / kLayerChannels) + texel * kLayerChannels +
@@ -61,14 +59,11 @@ TextureEntry packTexturesToRgbaHalfLayers(std::string name, std::vector<Paramete
                                           const TextureTarget& target, const TextureCoverage& coverage)
 {
     uint64_t numChannels = 0;
-    double numStoredValues = 0;
-    for (const ParameterSource& parameter : parameters) {
+    for (const ParameterSource& parameter : parameters)
         numChannels += countPackedChannels(parameter, target);
-        numStoredValues += parameter.countValues();
-    }
     const base::ImageExtents extents{coverage.pixels.width, coverage.pixels.height,
                                      (numChannels + kLayerChannels - 1) / kLayerChannels, kLayerChannels};
-    if (!items::isReasonableSize(extents, numStoredValues))
+    if (!items::isReasonableSize(extents, coverage.numStoredValues))
         throw std::runtime_error("The sizes of the textures are too different for one texture");
 
     const auto layers = std::make_shared<base::Texture<half>>(extents);
@@ -88,21 +83,17 @@ TextureEntry packTexturesToRgbaHalfLayers(std::string name, std::vector<Paramete
 
 TextureEntry packClearCoatTextures(const brdf::CoatTextureSet& coat, const TextureTarget& target)
 {
+    const std::pair<P, ResourcePointer> candidates[] = {{P::TransmissionNormal, coat.normal},
+                                                        {P::TransmissionIor, coat.ior},
+                                                        {P::TransmissionColor, coat.transmissionColor},
+                                                        {P::SpecularLobes, coat.specularLobe}};
     std::vector<ParameterSource> parameters;
-    TextureCoverage largest;
-    for (const auto& [parameter, resource] : {std::pair(P::TransmissionNormal, coat.normal),
-                                              {P::TransmissionIor, coat.ior},
-                                              {P::TransmissionColor, coat.transmissionColor},
-                                              {P::SpecularLobes, coat.specularLobe}})
-        if (resource) {
-            const items::PixelSize pixels = resource->getPixelSize();
-            largest = {{std::max(largest.pixels.width, pixels.width),
-                        std::max(largest.pixels.height, pixels.height)},
-                       {std::max(largest.size.width, resource->widthMM),
-                        std::max(largest.size.height, resource->heightMM)}};
+    for (const auto& [parameter, resource] : candidates)
+        if (resource)
             parameters.push_back({parameter, resource});
-        }
-    return packTexturesToRgbaHalfLayers("clearcoatTex", std::move(parameters), target, largest);
+    return packTexturesToRgbaHalfLayers(
+        "clearcoatTex", std::move(parameters), target,
+        findCommonCoverage(std::array{coat.normal, coat.ior, coat.transmissionColor, coat.specularLobe}));
 }
 
 } // namespace zel::decode

@@ -284,6 +284,16 @@ TEST(PackedTextures, MeetAtTheLargestSizeWithinTheRangeOfHalves)
     }
 }
 
+TEST(PackedTextures, AreAsLargeAsAHeightMapBesideThem)
+{
+    constexpr uint64_t kSize = 2400; // with twelve channels more than narrow textures may ask for
+    Svbrdf svbrdf = makeWard();
+    svbrdf.parameters[P::DisplacementHeight] = makeMap(kSize, kSize, 1, Floats(kSize * kSize));
+    const Packed packed(svbrdf);
+    ASSERT_TRUE(packed.isLoaded);
+    EXPECT_EQ(levelOf(packed["svbrdfTex"]).extents(), (Extents{kSize, kSize, 3, 4}));
+}
+
 TEST(PackedTextures, WhatDoesNotFitKeepsItsPlace)
 {
     Svbrdf svbrdf = makeWard(true);
@@ -375,6 +385,61 @@ TEST(PackedTextures, GaussianLobesAreLayers)
     EXPECT_EQ(log.take().size(), 1u) << "a lobe is missing";
     const auto& floats = *std::get<TextureLevels<float>>(large["gaussianTex"].levels).at(0);
     EXPECT_EQ(floats.pixel(0, 0, 1)[1], 70000);
+}
+
+TEST(PackedTextures, TellWhichGaussianLobesShadersCannotDraw)
+{
+    const struct
+    {
+        SpecularModelType model;
+        size_t numAngles;
+        Floats values;
+        std::vector<std::string> textures;
+        Messages messages;
+    } cases[] = {
+        {SpecularModelType::Gaussian2, 1, {0.25f, 0.5f}, {"svbrdfTex", "gaussianTex"}, {}},
+        {SpecularModelType::Gaussian2,
+         1,
+         Floats(5),
+         {"svbrdfTex", "gaussianTex"},
+         {"warning: Invalid or unsupported resources for Gaussian2 model encountered."}},
+        {SpecularModelType::Gaussian2,
+         5,
+         Floats(2),
+         {"svbrdfTex"},
+         {"warning: Unsupported Gaussian2 model with 5 regular and 1 integral theta angles encountered."}},
+        {SpecularModelType::Gaussian,
+         5,
+         Floats(2),
+         {"svbrdfTex"},
+         {"warning: Unsupported Gaussian model with 5 theta angles encountered. (Only up to 4 angles are "
+          "supported.)"}},
+        {SpecularModelType::Gaussian,
+         1,
+         Floats(3),
+         {"svbrdfTex", "gaussianTex"},
+         {"warning: Invalid size of Gaussian lobe resource.",
+          "warning: Invalid or unsupported resources for Gaussian model encountered. (For Gaussian lobes, "
+          "only "
+          "resource lookups with exactly one resource per lobe are supported yet.)"}},
+    };
+    for (const auto& c : cases) {
+        Svbrdf svbrdf = makeSvbrdf({.model = c.model,
+                                    .variant = base::SpecularModelVariant::Ward1992,
+                                    .originalModel = SpecularModelType::Ward,
+                                    .numGaussLobes = 1,
+                                    .numGaussParams = 2,
+                                    .gaussThetaAngles = Floats(c.numAngles),
+                                    .integralThetaAngles = {0}});
+        svbrdf.parameters[P::GaussianLobes] = makeValues(c.values);
+        test::CapturedLog log;
+        const Packed packed(svbrdf);
+        EXPECT_EQ(log.take(), c.messages);
+        EXPECT_EQ(packed.names(), c.textures);
+        if (c.messages.empty()) {
+            EXPECT_EQ(texelOf(levelOf(packed["gaussianTex"]), 0, 0, 0, 2), c.values);
+        }
+    }
 }
 
 TEST(PackedTextures, RefuseWhatNoShaderCanTake)
