@@ -251,6 +251,21 @@ TEST(EnergyPreservingGgx, ABlackF0InTheSpecularColorLeavesTheColor)
     expectNear(look(*item).reflected, before.reflected, 1e-3f, "reflected");
 }
 
+TEST(EnergyPreservingGgx, FilesMayHaveAnotherFresnelVariant)
+{
+    const Item item = readMaterial({.fresnelVariant = "Schlick1994Normalized"});
+    ZelRepresentationItem& specular = *findItemsOfKind(*item, RepresentationKind::SpecularModel).front();
+    setStringParameter(specular, "FresnelVariantExternal", "Schlick1994");
+    const auto variants = [&] {
+        return getStringParameterOr(specular, "FresnelVariant") + L", " +
+               getStringParameterOr(specular, "FresnelVariantExternal");
+    };
+    ASSERT_TRUE(convertGgxToEpGgx(*item, nullptr));
+    EXPECT_EQ(variants(), L"Schlick1994ColoredNoSeparateF0, Schlick1994Colored");
+    ASSERT_TRUE(convertEpGgxToGgx(*item, nullptr));
+    EXPECT_EQ(variants(), L"Schlick1994Normalized, Schlick1994");
+}
+
 TEST(EnergyPreservingGgx, NoCompensationIsLeftWhereverItStands)
 {
     const Item item = readMaterial({});
