@@ -1,44 +1,172 @@
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <iostream>
+#include <numbers>
+#include <numeric>
 #include <optional>
+#include <random>
 
-#include "fitting/brdf_terms.h"
-#include "fitting/fitting_steps.h"
+#include "brdf/half_difference.h"
+#include "fitting/color_fitting_steps.h"
 #include "minimizer/linear_minimizer.h"
 
 namespace zel::fitting {
 namespace {
 
-/// "term * colour = target" as the eye compares both sides.
-struct ColorEquation
+constexpr int kMaxUnknowns = 6;
+
+/// The colours that a system of equations asks for, the diffuse one first.
+struct Unknowns
 {
-    float term;
-    Xyz target;
-    float weight = 1.0f;
+    bool hasDiffuse;
+    bool hasSpecular;
+    bool isSpecularShared;
+
+    int count() const { return 3 * hasDiffuse + (hasSpecular ? isSpecularShared ? 1 : 3 : 0); }
+    int specular(int channel) const { return 3 * hasDiffuse + (isSpecularShared ? 0 : channel); }
+    bool areAll() const { return hasDiffuse && hasSpecular; }
 };
 
-std::vector<BrdfTerms> computeAllTerms(const brdf::LambertBasedBrdfModel& model,
-                                       const BrdfInputSamples& samples, const FittingData& data)
+/// What each unknown contributes to "row * colour", times `scale`.
+std::array<float, kMaxUnknowns> makeCoefficients(const Unknowns& unknowns, const Xyz& row,
+                                                 const BrdfTerms& terms, float scale)
 {
-    std::vector<BrdfTerms> terms;
-    terms.reserve(samples.size());
-    for (const brdf::GeometryRecord& record : packGeometryRecords(model, samples, data))
-        terms.push_back(computeBrdfTerms(model, record, data.lobe.data(), data.fresnelOrNull()));
-    return terms;
+    std::array<float, kMaxUnknowns> coefficients{};
+    for (int c = 0; c < 3; ++c) {
+        if (unknowns.hasDiffuse)
+            coefficients[c] = row[c] * terms.diffuse * scale;
+        if (unknowns.hasSpecular)
+            coefficients[unknowns.specular(c)] += row[c] * terms.specular * scale;
+    }
+    return coefficients;
 }
 
-template <size_t N>
-struct ColorSolution
+/// A colour that the unknowns are to give, as the eye compares them.
+struct ColorTarget
 {
-    std::array<float, N> colors;
-    float condition;
+    BrdfTerms terms;
+    Xyz color;
+    float weight;
+};
+
+/// The sample without the part whose colour is known.
+ColorTarget removeKnownPart(ColorTarget target, const Unknowns& unknowns, const FittingData& data)
+{
+    if (unknowns.areAll())
+        return target;
+    for (int c = 0; c < 3; ++c)
+        target.color[c] -= unknowns.hasDiffuse ? target.terms.specular * data.specularColor[c]
+                                               : target.terms.diffuse * data.diffuseColor[c];
+    if (unknowns.hasDiffuse) {
+        // What the highlight outshines tells little of the diffuse colour.
+        const float share = meanOfChannels(data.specularColor) * target.terms.specular /
+                            std::max(0.01f, meanOfChannels(data.diffuseColor) * target.terms.diffuse);
+        target.weight *= std::exp(-0.5f * share * share);
+    }
+    return target;
+}
+
+void addColorEquations(minimizer::LinearMinimizer& minimizer, const Unknowns& unknowns,
+                       const ColorTarget& target, size_t numTargets)
+{
+    const auto matrix = linearizeOpponentColor(target.color);
+    const Xyz seen = toOpponentColor(target.color);
+    const float scale = std::sqrt(target.weight) / static_cast<float>(numTargets);
+    for (int row = 0; row < 3; ++row)
+        minimizer.addEquation(makeCoefficients(unknowns, matrix[row], target.terms, scale).data(),
+                              seen[row] * scale);
+}
+
+/// Whether the samples tell both colours. They tell nothing of a part that hardly contributes to what is
+/// seen. A channel weighs its terms by how much it changes with them.
+struct VisibleParts
+{
+    bool diffuse = true;
+    bool specular = true;
+};
+VisibleParts findVisibleParts(const std::vector<ColorTarget>& targets, const Unknowns& unknowns,
+                              double smallestShare, NamedValues& namedValues)
+{
+    constexpr float kSmallestTerm = 1e-5f;
+
+    std::array<float, kMaxUnknowns> sums{};
+    std::array<float, kMaxUnknowns> weights{};
+    for (const ColorTarget& target : targets)
+        for (const Xyz& row : linearizeOpponentColor(target.color)) {
+            const auto seen = makeCoefficients(unknowns, row, target.terms, 1.0f);
+            const auto weight = makeCoefficients(unknowns, row, {1.0f, 1.0f}, 1.0f);
+            for (int i = 0; i < kMaxUnknowns; ++i) {
+                sums[i] += std::abs(seen[i]);
+                weights[i] += std::abs(weight[i]);
+            }
+        }
+    VisibleParts visible;
+    for (int c = 0; c < 3; ++c) {
+        const int s = unknowns.specular(c);
+        const float diffuse = sums[c] / weights[c];
+        const float specular = sums[s] / weights[s];
+        const float share = specular / (diffuse + specular);
+        const bool seesDiffuse = diffuse >= kSmallestTerm && 1.0f - share >= smallestShare;
+        const bool seesSpecular = specular >= kSmallestTerm && share >= smallestShare;
+        visible.diffuse = visible.diffuse && seesDiffuse;
+        visible.specular = visible.specular && seesSpecular;
+        namedValues["mean specular term"].add(specular);
+        namedValues["relative specular term"].add(share);
+        namedValues["degenerated diffuse term"].add(!seesDiffuse);
+        namedValues["degenerated specular term"].add(!seesSpecular);
+    }
+    return visible;
+}
+
+// Samples of brightness enter the equations by class: colours and brightness come from different instruments,
+// whose ratio depends on the angles of view and light.
+
+constexpr int kNumAngleClasses = 9;
+
+int computeAngularBin(const BrdfSampleRecord& sample)
+{
+    const auto classOf = [](float cosine, std::array<double, 2> edges) {
+        const double angle = brdf::angleOf(cosine) * 180.0 / std::numbers::pi;
+        return (angle >= edges[0]) + (angle >= edges[1]);
+    };
+    return 3 * classOf(sample.view.z, {25.0, 56.5}) +
+           classOf(sample.lights.front().direction.z, {37.5, 56.5});
+}
+
+/// How much brighter the colours of a class are. Classes without samples take over the value before them.
+std::array<double, kNumAngleClasses> computeIntegralScales(const std::vector<BrdfSampleRecord>& colors)
+{
+    std::array<NamedValue, kNumAngleClasses> ratios;
+    for (const BrdfSampleRecord& sample : colors) {
+        const double mean = meanOfChannels({sample.channels[0], sample.channels[1], sample.channels[2]});
+        const double scalar = sample.scalarValue;
+        if (scalar > 0.001 && mean > 0.001 && mean / scalar > 0.5 && mean / scalar < 1.5)
+            ratios[computeAngularBin(sample)].add(mean / scalar);
+    }
+    const auto first = std::ranges::find_if(ratios, [](const NamedValue& ratio) { return ratio.count > 0; });
+    double scale = first == ratios.end() ? 1.0 : first->sum / first->count;
+    std::array<double, kNumAngleClasses> scales;
+    for (int i = 0; i < kNumAngleClasses; ++i) {
+        if (ratios[i].count > 0)
+            scale = ratios[i].sum / ratios[i].count;
+        scales[i] = scale;
+    }
+    return scales;
+}
+
+constexpr Xyz kMean{1.0f / 3.0f, 1.0f / 3.0f, 1.0f / 3.0f};
+
+struct Solution
+{
+    std::array<float, kMaxUnknowns> colors{};
+    float condition = -1.0f;
 };
 
 /// Nothing when there is no finite solution.
-template <size_t N>
-std::optional<ColorSolution<N>> solveColors(minimizer::LinearMinimizer& minimizer)
+std::optional<Solution> solve(minimizer::LinearMinimizer& minimizer)
 {
-    ColorSolution<N> solution;
+    Solution solution;
     try {
         solution.condition = minimizer.solve(solution.colors.data());
     } catch (const std::exception&) {
@@ -50,150 +178,174 @@ std::optional<ColorSolution<N>> solveColors(minimizer::LinearMinimizer& minimize
     return solution;
 }
 
-/// One colour, when the other is known. `color` stays where the equations hardly tell it.
-void fitOneColor(const std::vector<ColorEquation>& equations, Xyz& color)
+/// The middle one; the upper of the two in an even number.
+float medianOfValues(std::vector<float> values)
 {
-    constexpr float kLargestCondition = 1000.0f;
-
-    const auto minimizer =
-        minimizer::createLinearMinimizer(3 * static_cast<int64_t>(equations.size()), 3, true, true);
-    for (const ColorEquation& equation : equations) {
-        const auto matrix = linearizeOpponentColor(equation.target);
-        const Xyz target = toOpponentColor(equation.target);
-        const float scale = std::sqrt(equation.weight) / static_cast<float>(equations.size());
-        for (int row = 0; row < 3; ++row) {
-            Xyz coefficients = matrix[row];
-            for (float& coefficient : coefficients)
-                coefficient *= equation.term * scale;
-            minimizer->addEquation(coefficients.data(), target[row] * scale);
-        }
-    }
-    if (const auto solution = solveColors<3>(*minimizer);
-        solution && solution->condition <= kLargestCondition)
-        color = solution->colors;
-}
-
-void fitDiffuseColor(const std::vector<BrdfTerms>& terms, const BrdfInputSamples& samples, FittingData& data)
-{
-    std::vector<ColorEquation> equations;
-    for (size_t i = 0; i < terms.size(); ++i) {
-        ColorEquation equation{terms[i].diffuse, samples[i].color};
-        for (int c = 0; c < 3; ++c)
-            equation.target[c] -= terms[i].specular * data.specularColor[c];
-        // What the highlight outshines tells little of the diffuse colour.
-        const float share = meanOfChannels(data.specularColor) * terms[i].specular /
-                            std::max(0.01f, meanOfChannels(data.diffuseColor) * terms[i].diffuse);
-        equation.weight = std::exp(-0.5f * share * share);
-        equations.push_back(equation);
-    }
-    fitOneColor(equations, data.diffuseColor);
-}
-
-void fitSpecularColor(const std::vector<BrdfTerms>& terms, const BrdfInputSamples& samples, FittingData& data)
-{
-    std::vector<ColorEquation> equations;
-    for (size_t i = 0; i < terms.size(); ++i) {
-        ColorEquation equation{terms[i].specular, samples[i].color};
-        for (int c = 0; c < 3; ++c)
-            equation.target[c] -= terms[i].diffuse * data.diffuseColor[c];
-        equations.push_back(equation);
-    }
-    fitOneColor(equations, data.specularColor);
-}
-
-enum class VisibleParts { Both, OnlyDiffuse, OnlySpecular };
-
-/// The samples tell nothing of a part that hardly contributes to them. A channel weighs its terms by how much
-/// it changes with them.
-VisibleParts findVisibleParts(const std::vector<BrdfTerms>& terms, const BrdfInputSamples& samples)
-{
-    constexpr float kSmallestTerm = 1e-5f;
-    constexpr float kSmallestShare = 0.005f;
-
-    bool seesDiffuse = true;
-    bool seesSpecular = true;
-    for (int c = 0; c < 3; ++c) {
-        BrdfTerms sum{0.0f, 0.0f};
-        float weights = 0.0f;
-        for (size_t i = 0; i < terms.size(); ++i) {
-            const auto matrix = linearizeOpponentColor(samples[i].color);
-            const float weight = std::abs(matrix[0][c]) + std::abs(matrix[1][c]) + std::abs(matrix[2][c]);
-            sum.diffuse += weight * terms[i].diffuse;
-            sum.specular += weight * terms[i].specular;
-            weights += weight;
-        }
-        const auto isSeen = [&](float part) {
-            return part >= kSmallestTerm * weights && part >= kSmallestShare * (sum.diffuse + sum.specular);
-        };
-        seesDiffuse = seesDiffuse && isSeen(sum.diffuse);
-        seesSpecular = seesSpecular && isSeen(sum.specular);
-    }
-    return !seesSpecular ? VisibleParts::OnlyDiffuse
-           : seesDiffuse ? VisibleParts::Both
-                         : VisibleParts::OnlySpecular;
-}
-
-void fitBothColors(const std::vector<BrdfTerms>& terms, const BrdfInputSamples& samples, FittingData& data)
-{
-    const auto minimizer =
-        minimizer::createLinearMinimizer(3 * static_cast<int64_t>(terms.size()), 6, true, false);
-    const float scale = 1.0f / static_cast<float>(terms.size());
-    for (size_t i = 0; i < terms.size(); ++i) {
-        const auto matrix = linearizeOpponentColor(samples[i].color);
-        const Xyz target = toOpponentColor(samples[i].color);
-        for (int row = 0; row < 3; ++row) {
-            std::array<float, 6> coefficients;
-            for (int c = 0; c < 3; ++c) {
-                coefficients[c] = matrix[row][c] * terms[i].diffuse * scale;
-                coefficients[3 + c] = matrix[row][c] * terms[i].specular * scale;
-            }
-            minimizer->addEquation(coefficients.data(), target[row] * scale);
-        }
-    }
-    if (const auto solution = solveColors<6>(*minimizer)) {
-        std::copy_n(solution->colors.begin(), 3, data.diffuseColor.begin());
-        std::copy_n(solution->colors.begin() + 3, 3, data.specularColor.begin());
-    }
+    const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
 }
 
 } // namespace
 
-void fitColors(const brdf::LambertBasedBrdfModel& model, const BrdfInputSamples& samples, FittingData& data)
+ColorFittingStep::ColorFittingStep(const brdf::LambertBasedBrdfModel& model, const ColorFitOptions& options)
+    : LinearColorFittingStep(model, options.useIntegralSamples, options.integralConfidence), options_(options)
 {
-    constexpr size_t kFewestSamples = 4; // two equations for each unknown
-    constexpr float kNegligible = 1e-8f;
-
-    if (samples.size() < kFewestSamples)
-        return;
-    const std::vector<BrdfTerms> terms = computeAllTerms(model, samples, data);
-    const VisibleParts parts = meanOfChannels(data.specularColor) < kNegligible
-                                   ? VisibleParts::OnlyDiffuse
-                                   : findVisibleParts(terms, samples);
-    switch (parts) {
-    case VisibleParts::Both:
-        return fitBothColors(terms, samples, data);
-    case VisibleParts::OnlyDiffuse:
-        return fitDiffuseColor(terms, samples, data);
-    case VisibleParts::OnlySpecular:
-        return fitSpecularColor(terms, samples, data);
-    }
+    if (options.viewAngleThreshold > 0.0)
+        weights_.push_back(BrdfSampleWeightThresholdViewAngle{
+            static_cast<float>(options.viewAngleThreshold * std::numbers::pi / 180.0)});
 }
 
-float computeFittingError(const brdf::LambertBasedBrdfModel& model, const BrdfInputSamples& samples,
-                          const FittingData& data)
+void ColorFittingStep::run(const BrdfInputSamples& samples, FittingData& data)
 {
-    const std::vector<BrdfTerms> terms = computeAllTerms(model, samples, data);
-    float sum = 0.0f;
-    for (size_t i = 0; i < terms.size(); ++i) {
-        Xyz color;
-        for (int c = 0; c < 3; ++c)
-            color[c] = data.diffuseColor[c] * terms[i].diffuse + data.specularColor[c] * terms[i].specular;
-        const Xyz actual = toOpponentColor(color);
-        const Xyz expected = toOpponentColor(samples[i].color);
-        for (int c = 0; c < 3; ++c)
-            sum += (actual[c] - expected[c]) * (actual[c] - expected[c]);
+    report_.namedValues.clear();
+    prepareSampleTerms(samples, data);
+    std::vector<float> residuals(samples.colors().size(), std::numeric_limits<float>::infinity());
+    report_.error = fitColors(samples, data, {}, &residuals);
+    if (options_.useRansac)
+        report_.error = fitRansac(samples, data, residuals, report_.error);
+}
+
+float ColorFittingStep::fitColors(const BrdfInputSamples& samples, FittingData& data, const Subset& subset,
+                                  std::vector<float>* residuals)
+{
+    if (samples.colors().empty())
+        return 0.0f;
+    if (options_.solver == ColorFitOptions::Solver::Refinement)
+        refineColors(samples, data);
+    else if (!fitColorsLinear(samples, data, subset))
+        data.error = -1.0f;
+    return computeColorError(samples, data, residuals);
+}
+
+bool ColorFittingStep::fitColorsLinear(const BrdfInputSamples& samples, FittingData& data,
+                                       const Subset& subset)
+{
+    constexpr float kNegligible = 1e-8f;
+    constexpr float kLargestCondition = 1000.0f;
+    constexpr float kIntegralWeight = 5000.0f;
+    constexpr float kMeanWeight = 1000.0f;
+
+    if (model_.hasSheen())
+        throw std::runtime_error("linear color fitting is not implemented for Brdfs with sheen lobe.");
+    std::vector<ColorTarget> targets;
+    const auto addTarget = [&](size_t i) {
+        const std::vector<float>& color = samples.colors()[i].channels;
+        targets.push_back({colorTerms_[i].terms, {color[0], color[1], color[2]}, colorTerms_[i].weight});
+    };
+    for (size_t i = 0; subset.empty() && i < colorTerms_.size(); ++i)
+        addTarget(i);
+    for (const size_t i : subset)
+        addTarget(i);
+
+    Unknowns unknowns{true, true, options_.hasSharedSpecular};
+    if (static_cast<int64_t>(3 * targets.size()) < int64_t{unknowns.count()} * options_.minimumEquationFactor)
+        return false;
+    const float meanSpecular = meanOfChannels(data.specularColor);
+    if (options_.fixDiffuse)
+        unknowns.hasDiffuse = false;
+    else if (options_.fixSpecular || meanSpecular < kNegligible)
+        unknowns.hasSpecular = false;
+    else if (const VisibleParts visible =
+                 findVisibleParts(targets, unknowns, options_.relativeTermMinimum, report_.namedValues);
+             !visible.specular)
+        unknowns.hasSpecular = false;
+    else
+        unknowns.hasDiffuse = visible.diffuse;
+
+    const std::vector<BrdfSampleRecord>& brightnesses = samples.brightnesses();
+    const auto numIntegrals =
+        useIntegralSamples_ ? std::ranges::count_if(brightnesses, &BrdfSampleRecord::hasPointLight) : 0;
+    const bool keepsMean = unknowns.hasSpecular && (options_.keepMeanSpecular || samples.callerFlag());
+    const auto minimizer = minimizer::createLinearMinimizer(
+        static_cast<int64_t>(3 * targets.size()) + numIntegrals + keepsMean, unknowns.count(),
+        options_.solver == ColorFitOptions::Solver::NonNegative, !unknowns.areAll());
+
+    for (const ColorTarget& target : targets)
+        addColorEquations(*minimizer, unknowns, removeKnownPart(target, unknowns, data), targets.size());
+    if (numIntegrals > 0) {
+        const auto scales = computeIntegralScales(samples.colors());
+        for (size_t i = 0; i < static_cast<size_t>(numIntegrals); ++i) { // point lights come first
+            const auto& [terms, weight] = integralTerms_[i];
+            auto target = static_cast<float>(scales[computeAngularBin(brightnesses[i])] *
+                                             brightnesses[i].channels.front());
+            if (!unknowns.hasSpecular)
+                target -= terms.specular * meanSpecular;
+            if (!unknowns.hasDiffuse)
+                target -= terms.diffuse * meanOfChannels(data.diffuseColor);
+            const float scale = std::sqrt(weight) * kIntegralWeight / static_cast<float>(numIntegrals);
+            minimizer->addEquation(makeCoefficients(unknowns, kMean, terms, scale).data(), target * scale);
+        }
     }
-    return samples.empty() ? 0.0f : std::sqrt(sum) / static_cast<float>(samples.size());
+    if (keepsMean)
+        minimizer->addEquation(makeCoefficients(unknowns, kMean, {0.0f, 1.0f}, kMeanWeight).data(),
+                               meanSpecular * kMeanWeight);
+
+    const auto solution = solve(*minimizer);
+    ++report_.iterations;
+    if (!solution || (!unknowns.areAll() && solution->condition > kLargestCondition))
+        return false;
+    for (int c = 0; c < 3; ++c) {
+        if (unknowns.hasDiffuse)
+            data.diffuseColor[c] = solution->colors[c];
+        if (unknowns.hasSpecular)
+            data.specularColor[c] = solution->colors[unknowns.specular(c)];
+    }
+    return true;
+}
+
+float ColorFittingStep::fitRansac(const BrdfInputSamples& samples, FittingData& data,
+                                  const std::vector<float>& residuals, float initialError)
+{
+    constexpr size_t kNumSamples = 3; // for each guess
+    constexpr double kSuccess = 0.99;
+    constexpr double kOutliers = 0.8;
+    const auto numGuesses =
+        static_cast<int>(std::log(1.0 - kSuccess) / std::log(1.0 - std::pow(1.0 - kOutliers, 3.0)));
+
+    Subset valid;
+    std::vector<float> validResiduals;
+    for (size_t i = 0; i < residuals.size(); ++i)
+        if (std::isfinite(residuals[i])) {
+            valid.push_back(i);
+            validResiduals.push_back(residuals[i]);
+        }
+    if (valid.size() <= kNumSamples)
+        return initialError;
+    const float threshold = medianOfValues(validResiduals);
+
+    const FittingData start = data;
+    std::mt19937 random;
+    Subset best;
+    for (int guess = 0; guess < numGuesses; ++guess) {
+        for (size_t i = 1; i < valid.size(); ++i)
+            std::swap(valid[i], valid[std::uniform_int_distribution<size_t>(0, i)(random)]);
+        std::vector<float> distances(residuals.size(), std::numeric_limits<float>::infinity());
+        fitColors(samples, data, {valid.begin(), valid.begin() + kNumSamples}, &distances);
+        Subset agreeing;
+        for (size_t i = 0; i < distances.size(); ++i)
+            if (distances[i] < threshold)
+                agreeing.push_back(i);
+        if (agreeing.size() > best.size())
+            best = std::move(agreeing);
+    }
+
+    const float error = fitColors(samples, data, best, nullptr);
+    const bool isBetter = error < initialError;
+    report_.namedValues["ransac-success"].add(isBetter);
+    if (!isBetter) {
+        data.diffuseColor = start.diffuseColor;
+        data.specularColor = start.specularColor;
+        return initialError;
+    }
+    const auto numBest = static_cast<double>(best.size());
+    const auto numValid = static_cast<double>(valid.size());
+    report_.namedValues["ransac-consensus"].add(numBest);
+    report_.namedValues["ransac-consensus-percent"].add(numBest / numValid);
+    report_.namedValues["ransac-valid-samples"].add(numValid);
+    report_.namedValues["ransac-error-delta"].add(error - initialError);
+    report_.namedValues["ransac-threshold"].add(threshold);
+    return error;
 }
 
 } // namespace zel::fitting

@@ -42,4 +42,14 @@ inline std::array<Xyz, 3> linearizeOpponentColor(const Xyz& color)
              {0.0f, kYellowBlue * slope[1], -kYellowBlue * slope[2]}}};
 }
 
+/// CIELAB of a colour relative to a white of (1/3, 1/3, 1/3), for fits that need no linear metric.
+inline Xyz xyzToLab(const Xyz& color)
+{
+    const auto f = [](float t) {
+        return t > 0.008856452f ? std::cbrt(t) : static_cast<float>(7.787037037037 * t) + 0.13793103f;
+    };
+    const Xyz l = {f(3.0f * color[0]), f(3.0f * color[1]), f(3.0f * color[2])};
+    return {116.0f * l[1] - 16.0f, 500.0f * (l[0] - l[1]), 200.0f * (l[1] - l[2])};
+}
+
 } // namespace zel::fitting

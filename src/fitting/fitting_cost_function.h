@@ -1,7 +1,6 @@
 #pragma once
 
-#include "brdf/brdf_model.h"
-#include "fitting/fitting_data.h"
+#include "fitting/brdf_terms.h"
 #include "fitting/samples.h"
 #include "minimizer/nonlinear_minimizer.h"
 
@@ -23,14 +22,22 @@ protected:
     /// Writes one residual a sample, times `weight`, and answers the place behind them.
     float* evaluateSamples(float diffuse, float specular, const float* lobe, const float* fresnel,
                            float weight, float* out) const;
-    int64_t numSamples() const { return static_cast<int64_t>(records_.size()); }
+    int64_t numSamples() const { return static_cast<int64_t>(directions_.size()); }
+    /// The number of the roughness range that the samples ask for.
+    uint32_t roughnessRange() const { return roughnessRange_; }
 
     const brdf::LambertBasedBrdfModel& model_;
     const float* x_ = nullptr;
 
 private:
-    std::vector<brdf::GeometryRecord> records_;
-    std::vector<float> lightness_;
+    PackedSamples directions_;
+    struct Target
+    {
+        float lightness;
+        float weight;
+    };
+    std::vector<Target> targets_;
+    uint32_t roughnessRange_;
 };
 
 } // namespace zel::fitting

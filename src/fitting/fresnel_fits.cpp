@@ -3,9 +3,8 @@
 #include <tuple>
 
 #include "brdf/bounded_parameters.h"
-#include "fitting/brdf_terms.h"
 #include "fitting/fitting_cost_function.h"
-#include "fitting/fitting_steps.h"
+#include "fitting/scalar_fitting_steps.h"
 #include "minimizer/linear_minimizer.h"
 
 namespace zel::fitting {
@@ -28,7 +27,7 @@ public:
         // A colour that holds F0 shouldn't exceed it.
         const float excess =
             model_.hasNormalizedFresnel() ? std::max(data_.specularScale / f0 - 1.0f, 0.0f) : 0.0f;
-        evaluateSamples(data_.diffuseScale, data_.specularScale, data_.lobe.data(), &f0,
+        evaluateSamples(data_.diffuseScale * data_.diffuseFactor, data_.specularScale, data_.lobe.data(), &f0,
                         data_.lobe[0] * (1.0f + excess), out);
     }
 
@@ -43,69 +42,79 @@ struct Scales
     float squaredError;
 };
 
-Scales solveCoefficients(const brdf::LambertBasedBrdfModel& model,
-                         const std::vector<brdf::GeometryRecord>& records, const BrdfInputSamples& samples,
-                         const float* lobe, float f0, minimizer::LinearMinimizer& minimizer)
+/// For the F0 of `data`.
+Scales solveCoefficients(const brdf::LambertBasedBrdfModel& model, const PackedSamples& directions,
+                         const std::vector<BrdfSampleRecord>& samples, const FittingData& data,
+                         minimizer::LinearMinimizer& minimizer)
 {
     std::vector<BrdfTerms> terms;
-    terms.reserve(records.size());
+    terms.reserve(samples.size());
     minimizer.reset();
-    for (size_t i = 0; i < records.size(); ++i) {
-        terms.push_back(computeBrdfTerms(model, records[i], lobe, &f0));
-        const float equation[] = {terms[i].diffuse, terms[i].specular};
-        minimizer.addEquation(equation, meanOfChannels(samples[i].color));
+    for (size_t i = 0; i < samples.size(); ++i) {
+        terms.push_back(computeBrdfTerms(model, directions[i], data));
+        const float weight = std::sqrt(samples[i].weight);
+        const float equation[] = {terms[i].diffuse * weight, terms[i].specular * weight};
+        minimizer.addEquation(equation, samples[i].channels.front() * weight);
     }
     float x[2];
     minimizer.solve(x);
 
-    Scales scales{std::clamp(x[0], 0.0f, 1.0f), std::clamp(x[1], 0.0f, model.getSpecularUpperLimit(f0)),
-                  0.0f};
-    for (size_t i = 0; i < records.size(); ++i) {
-        const float error = scales.diffuse * terms[i].diffuse + scales.specular * terms[i].specular -
-                            meanOfChannels(samples[i].color);
-        scales.squaredError += error * error;
+    Scales scales{std::clamp(x[0], 0.0f, 1.0f),
+                  std::clamp(x[1], 0.0f, model.getSpecularUpperLimit(data.fresnel[0])), 0.0f};
+    for (size_t i = 0; i < samples.size(); ++i) {
+        const float error =
+            terms[i].reconstruct(scales.diffuse, scales.specular, 0.0f) - samples[i].channels.front();
+        scales.squaredError += samples[i].weight * error * error;
     }
     return scales;
 }
 
 } // namespace
 
-void fitLinearCoefficients(const brdf::LambertBasedBrdfModel& model, const BrdfInputSamples& samples,
-                           FittingData& data)
+void LinearCoefficientsFittingStep::run(const BrdfInputSamples& samples, FittingData& data)
 {
     constexpr int kNumCandidates = 4;
     constexpr float kNegligible = 1e-7f;
 
-    if (samples.size() < 2)
+    const std::vector<BrdfSampleRecord>& brightnesses = samples.brightnesses();
+    if (data.fresnel.empty() || brightnesses.size() < 2)
         return;
-    const auto records = packGeometryRecords(model, samples, data);
+    const PackedSamples directions(model_, brightnesses, data);
     const auto minimizer =
-        minimizer::createLinearMinimizer(static_cast<int64_t>(samples.size()), 2, true, false);
+        minimizer::createLinearMinimizer(static_cast<int64_t>(brightnesses.size()), 2, true, false);
     // Solutions with a diffuse and a specular part come first, whatever their error.
     const auto rank = [](const Scales& scales) {
         return std::tuple(scales.diffuse <= kNegligible, scales.specular <= kNegligible, scales.squaredError);
     };
     Scales best{0.0f, 0.0f, std::numeric_limits<float>::infinity()};
+    FittingData candidate = data;
     for (int i = 0; i < kNumCandidates; ++i) {
         // Evenly spaced where equal steps change the reflectance equally much: from 0.19 to 0.02.
         const float f0 = brdf::fresnelFromVariable(std::lerp(5.0f, 0.8f * brdf::fresnelToVariable(0.015f),
                                                              static_cast<float>(i) / (kNumCandidates - 1)));
-        const Scales candidate = solveCoefficients(model, records, samples, data.lobe.data(), f0, *minimizer);
-        if (rank(candidate) < rank(best)) {
-            best = candidate;
-            data.fresnel[0] = f0;
+        candidate.fresnel.assign(data.fresnel.size(), f0);
+        const Scales scales = solveCoefficients(model_, directions, brightnesses, candidate, *minimizer);
+        ++report_.iterations;
+        if (rank(scales) < rank(best)) {
+            best = scales;
+            data.fresnel = candidate.fresnel;
         }
     }
     data.diffuseScale = best.diffuse;
     data.specularScale = best.specular;
+    data.sheenScale = 0.0f;
+    report_.error = std::sqrt(best.squaredError) / static_cast<float>(brightnesses.size());
 }
 
-void fitFresnel(const brdf::LambertBasedBrdfModel& model, const BrdfInputSamples& samples, FittingData& data)
+void FresnelFittingStep::run(const BrdfInputSamples& samples, FittingData& data)
 {
-    FresnelFitCostFunction cost(model, samples, data);
-    float variable = model.fresnelToBoundedParameter(data.fresnel[0]);
-    minimizer::createNonlinearMinimizer(cost, 1, 1)->minimize(&variable, kTolerance, kEvaluationFactor);
-    data.fresnel[0] = model.fresnelFromBoundedParameter(variable);
+    FresnelFitCostFunction cost(model_, samples, data);
+    float variable = model_.fresnelToBoundedParameter(data.fresnel[0]);
+    const auto minimizer = minimizer::createNonlinearMinimizer(cost, 1, 1);
+    report_.iterations = minimizer->minimize(&variable, kTolerance, kEvaluationFactor);
+    if (cost.getNumResiduals() > 0)
+        report_.error = minimizer->evaluateNormalizedCost(&variable);
+    data.fresnel[0] = model_.fresnelFromBoundedParameter(variable);
 }
 
 } // namespace zel::fitting

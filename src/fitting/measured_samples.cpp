@@ -4,9 +4,9 @@
 
 namespace zel::fitting {
 
-BrdfInputSamples convertSamplesToFittingColorSpace(const measurement::Measurement& measurement)
+BrdfSampleTuples convertSamplesToFittingColorSpace(const measurement::Measurement& measurement)
 {
-    BrdfInputSamples samples;
+    BrdfSampleTuples samples;
     const measurement::SampleColorSpec* colorSpec = nullptr;
     color::ColorTransformPointer toXyz;
     for (const measurement::SamplePointer& sample : measurement.samples) {
@@ -24,7 +24,7 @@ BrdfInputSamples convertSamplesToFittingColorSpace(const measurement::Measuremen
             return {};
         }
         const std::span<const float> value = sample->getValue(0, 0);
-        BrdfSampleRecord record{
+        BrdfSampleTuple record{
             measurement::toVector3(lamp->direction), measurement::toVector3(sample->geometry->pickup), {}};
         toXyz->apply({value.data(), value.data() + value.size(), value.size()},
                      {record.color.data(), record.color.size()});

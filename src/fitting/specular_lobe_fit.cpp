@@ -1,11 +1,9 @@
 #include "brdf/bounded_parameters.h"
 #include "fitting/fitting_cost_function.h"
-#include "fitting/fitting_steps.h"
+#include "fitting/scalar_fitting_steps.h"
 
 namespace zel::fitting {
 namespace {
-
-constexpr uint32_t kRoughnessRange = 0;
 
 /// The parameters are both scales, then the variables of the lobe. F0 keeps its value.
 class SpecularLobeFitCostFunction final : public FittingCostFunction
@@ -35,13 +33,13 @@ public:
                                                   brdf::BoundMapping::Reflect);
         float specular = transformBoundedParameter(x[1], specularLimits_.lower, specularLimits_.upper,
                                                    brdf::BoundMapping::Reflect);
-        model_.restoreSpecularParametersFromBoundedOptimization(x + 2, data.lobe.data(), kRoughnessRange);
+        model_.restoreSpecularParametersFromBoundedOptimization(x + 2, data.lobe.data(), roughnessRange());
 
         // A surface reflects no more than it receives.
         const float f0 = data.fresnel.empty() ? 1.0f : data.fresnel[0];
         const bool holdsF0 = model_.hasNormalizedFresnel();
         specular = std::min(specular, holdsF0 ? f0 : 1.0f);
-        const float sum = diffuse + (holdsF0 ? specular : specular * f0);
+        const float sum = diffuse * data.diffuseFactor + (holdsF0 ? specular : specular * f0);
         data.diffuseScale = sum > 1.0f ? diffuse / sum : diffuse;
         data.specularScale = sum > 1.0f ? specular / sum : specular;
     }
@@ -50,12 +48,12 @@ public:
     void evaluateResiduals(float* out, int) override
     {
         decodeParameters(x_, current_);
-        out = evaluateSamples(current_.diffuseScale, current_.specularScale, current_.lobe.data(),
-                              current_.fresnelOrNull(),
-                              model_.specularLobePrior(current_.lobe.data(), kRoughnessRange), out);
+        out = evaluateSamples(current_.diffuseScale * current_.diffuseFactor, current_.specularScale,
+                              current_.lobe.data(), current_.fresnelOrNull(),
+                              model_.specularLobePrior(current_.lobe.data(), roughnessRange()), out);
         out[0] = brdf::outOfBoundsPenalty(x_[0], kDiffuseLimits);
         out[1] = brdf::outOfBoundsPenalty(x_[1], specularLimits_);
-        out[2] = model_.specularLobeOutOfBoundsPenalty(x_ + 2, kRoughnessRange);
+        out[2] = model_.specularLobeOutOfBoundsPenalty(x_ + 2, roughnessRange(), current_.lowestRoughness);
     }
 
 private:
@@ -67,26 +65,29 @@ private:
 
 } // namespace
 
-void fitSpecularLobe(const brdf::LambertBasedBrdfModel& model, const BrdfInputSamples& samples,
-                     FittingData& data)
+void NonlinearSpecularLobeFitStep::run(const BrdfInputSamples& samples, FittingData& data)
 {
     constexpr float kNegligible = 0.001f;
 
-    SpecularLobeFitCostFunction cost(model, samples, data);
+    SpecularLobeFitCostFunction cost(model_, samples, data);
     const std::vector<float> startLobe = data.lobe;
-    data.specularScale = std::max(data.specularScale, kNegligible);
-    std::vector<float> x = cost.encodeParameters(data);
+    FittingData start = data;
+    start.specularScale = std::max(start.specularScale, kNegligible);
+    std::vector<float> x = cost.encodeParameters(start);
     const auto minimizer = minimizer::createNonlinearMinimizer(cost, static_cast<int>(x.size()), 1);
-    const float before = minimizer->evaluateNormalizedCost(x.data());
-    minimizer->minimize(x.data(), kTolerance, kEvaluationFactor);
+    const float before = data.error > 0.0f ? data.error : minimizer->evaluateNormalizedCost(x.data());
+    report_.iterations = minimizer->minimize(x.data(), kTolerance, kEvaluationFactor);
     // Divided by the number of residuals in place of its root, nearly every result counts as better.
-    if (minimizer->evaluateCost(x.data()) / static_cast<float>(cost.getNumResiduals()) < before)
+    const float after = minimizer->evaluateCost(x.data()) / static_cast<float>(cost.getNumResiduals());
+    report_.error = std::min(before, after);
+    if (after < before)
         cost.decodeParameters(x.data(), data);
     if (data.specularScale <= kNegligible) {
         data.specularScale = 0.0f;
         data.lobe = startLobe;
+        report_.error = minimizer->evaluateNormalizedCost(cost.encodeParameters(data).data());
     }
-    model.canonicalizeLobeParameters(data.lobe.data(), data.rotation);
+    model_.canonicalizeLobeParameters(data.lobe.data(), data.rotation);
 }
 
 } // namespace zel::fitting

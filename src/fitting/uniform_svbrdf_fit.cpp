@@ -8,7 +8,7 @@
 
 #include "base/logging.h"
 #include "brdf/brdf_model_factory.h"
-#include "fitting/fitting_steps.h"
+#include "fitting/brdf_fitter.h"
 #include "fitting/model_presets.h"
 
 namespace zel::fitting {
@@ -30,7 +30,7 @@ bool areFinite(std::initializer_list<float> values)
     return std::all_of(values.begin(), values.end(), [](float value) { return std::isfinite(value); });
 }
 
-bool isUsable(const BrdfSampleRecord& sample)
+bool isUsable(const BrdfSampleTuple& sample)
 {
     constexpr float kBrightest = 10.0f;
 
@@ -93,17 +93,19 @@ void writeSvbrdfFitResultMaps(decode::Svbrdf& svbrdf, const FittingData& data, c
 {
     using enum RepresentationParameter;
 
+    const brdf::Vector3& normal = data.normal;
+    ZEL_LOG(base::engineLogger, Debug, "Normal: " << normal.x << " " << normal.y << " " << normal.z);
     ZEL_LOG(base::engineLogger, Debug, "Lobe: " << writeFloatVector(data.lobe));
     ZEL_LOG(base::engineLogger, Debug, "Fresnel: " << writeFloatVector(data.fresnel));
     svbrdf.setBrdfModelInfo(brdfModelInfoFromPreset(kGgxPreset));
     svbrdf.setTargetColorSpec(target, false);
-    storeValues(svbrdf, DiffuseNormal, TextureChannelWords::Normal,
-                std::array{data.normal.x, data.normal.y, data.normal.z});
+    storeValues(svbrdf, DiffuseNormal, TextureChannelWords::Normal, std::array{normal.x, normal.y, normal.z});
     storeColor(svbrdf, DiffuseColor, data.diffuseColor, target);
     storeColor(svbrdf, SpecularColor, data.specularColor, target);
     storeValues(svbrdf, SpecularLobes, TextureChannelWords::Lobe, data.lobe);
     storeValues(svbrdf, SpecularFresnel, TextureChannelWords::Fresnel, data.fresnel);
     if (coat.isVisible()) {
+        ZEL_LOG(base::engineLogger, Debug, "ClearcoatIOR: " << coat.ior);
         storeValues(svbrdf, ClearCoatIor, TextureChannelWords::SpecularAmount, std::array{coat.ior});
         svbrdf.setClearcoatFilter(coat.spec());
     }
@@ -123,7 +125,7 @@ brdf::CoatingSpec FittingCoat::spec() const
     return spec;
 }
 
-BrdfInputSamples removeCoat(const BrdfInputSamples& samples, const FittingCoat& coat)
+BrdfSampleTuples removeCoat(const BrdfSampleTuples& samples, const FittingCoat& coat)
 {
     // Hardly any grazing light enters a coat. Divided by less, rounding errors would shine.
     constexpr float kLeastTransmission = 0.05f * 0.05f;
@@ -133,8 +135,8 @@ BrdfInputSamples removeCoat(const BrdfInputSamples& samples, const FittingCoat& 
     const brdf::CoatingSpec spec = coat.spec();
     const auto transmission =
         brdf::createClearCoatTransmissionModel(spec.transmissionModel, spec.transmissionVariant);
-    BrdfInputSamples below = samples;
-    for (BrdfSampleRecord& sample : below) {
+    BrdfSampleTuples below = samples;
+    for (BrdfSampleTuple& sample : below) {
         const float transmitted =
             transmission->evaluate({0.0f, 0.0f, 1.0f}, coat.ior, sample.light, sample.view);
         for (float& channel : sample.color)
@@ -143,14 +145,16 @@ BrdfInputSamples removeCoat(const BrdfInputSamples& samples, const FittingCoat& 
     return below;
 }
 
-void fitUniformSvbrdf(const BrdfInputSamples& samples, const FittingCoat& coat,
+void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
                       const SvbrdfFitStartValues& start, const color::ColorSpecPointer& target,
                       decode::Svbrdf& svbrdf)
 {
-    BrdfInputSamples usable = removeCoat(samples, coat);
+    BrdfSampleTuples usable = removeCoat(samples, coat);
     std::erase_if(usable, std::not_fn(isUsable));
     if (usable.empty())
         throw std::runtime_error("there are no finite samples to fit a material to");
+    BrdfInputSamples input;
+    input.buildSpectralTuples(usable);
 
     // Its specular colour holds F0: the two can hardly be told apart before the fit is done.
     const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
@@ -160,11 +164,12 @@ void fitUniformSvbrdf(const BrdfInputSamples& samples, const FittingCoat& coat,
     // The fit of the lobe lets no specular colour exceed the F0 that it starts with. Lobes of other models
     // may shine more than that, so a second fit starts where F0 bounds nothing.
     constexpr brdf::Bounds kF0{0.015f, 1.0f}; // of the model
+    SimpleSingleBrdfFitter fitter(*model);
     FittingData data;
     float error = std::numeric_limits<float>::infinity();
     for (const float f0 : {kF0.limit(start.f0), kF0.upper}) {
         FittingData candidate = makeStartValues(start, f0);
-        const float candidateError = fitSingleBrdf(*model, usable, candidate);
+        const float candidateError = fitter.fit(input, candidate);
         if (candidateError < error && isFinite(candidate)) {
             data = std::move(candidate);
             error = candidateError;

@@ -2,7 +2,7 @@
 
 #include "color/color_spec.h"
 #include "decode/svbrdf/svbrdf.h"
-#include "fitting/samples.h"
+#include "fitting/sample_records.h"
 
 namespace zel::fitting {
 
@@ -26,12 +26,12 @@ struct SvbrdfFitStartValues
 };
 
 /// What the samples would be inside the coat, where the model is fitted.
-BrdfInputSamples removeCoat(const BrdfInputSamples& samples, const FittingCoat& coat);
+BrdfSampleTuples removeCoat(const BrdfSampleTuples& samples, const FittingCoat& coat);
 
 /// Fits an isotropic GGX model to samples seen from outside and puts it into `svbrdf`, one texel a parameter,
 /// with its coat and its colours in the target specification. Samples that aren't finite, or are brighter
 /// than any surface but a mirror, are left out. Throws std::runtime_error when there is no other, or no fit.
-void fitUniformSvbrdf(const BrdfInputSamples& samples, const FittingCoat& coat,
+void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
                       const SvbrdfFitStartValues& start, const color::ColorSpecPointer& target,
                       decode::Svbrdf& svbrdf);
 

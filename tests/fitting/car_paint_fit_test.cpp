@@ -41,7 +41,7 @@ struct Paint
     }
 };
 
-measurement::Measurement toMeasurement(const BrdfInputSamples& samples,
+measurement::Measurement toMeasurement(const BrdfSampleTuples& samples,
                                        measurement::DeviceDescription::Kind instrument)
 {
     using measurement::Sample;
@@ -70,7 +70,7 @@ TEST(CarPaintFit, OneGgxLobeLooksLikeThePaintThatWasMeasured)
     using Kind = measurement::DeviceDescription::Kind;
 
     const Paint paint;
-    const BrdfInputSamples samples = measure(paint, 75);
+    const BrdfSampleTuples samples = measure(paint, 75);
     decode::Svbrdf svbrdf;
     EXPECT_FALSE(fitSvbrdfToMeasurement(toMeasurement(samples, Kind::Sphere), paint.data,
                                         color::defaultXyzColorSpec(), svbrdf));

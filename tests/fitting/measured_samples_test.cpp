@@ -31,7 +31,7 @@ TEST(MeasuredSamples, ComeInTheColoursOfFits)
                     makeSample(measurement::IdealDiffuseIllumination{}, base::kIdentityMatrix3, {1, 1, 1}),
                     // An even spectrum is white.
                     makeSample(lamp, std::vector<float>{400, 500, 600, 700}, {0.5f, 0.5f, 0.5f, 0.5f})}};
-    const BrdfInputSamples samples = convertSamplesToFittingColorSpace(measurement);
+    const BrdfSampleTuples samples = convertSamplesToFittingColorSpace(measurement);
     ASSERT_EQ(samples.size(), 2);
     const Xyz expected[] = {{0.2f, 0.4f, 0.6f}, {0.5f, 0.5f, 0.5f}};
     for (int i = 0; i < 2; ++i) {

@@ -43,9 +43,9 @@ struct Surface
 
 /// Samples of anything that reflects, from all sides up to `largestAngle` from the normal.
 template <class Reflector>
-BrdfInputSamples measure(const Reflector& surface, double largestAngle)
+BrdfSampleTuples measure(const Reflector& surface, double largestAngle)
 {
-    BrdfInputSamples samples;
+    BrdfSampleTuples samples;
     for (double light = 0; light <= largestAngle; light += 15)
         for (double view = 0; view <= largestAngle; view += 7.5)
             for (double around = 0; around <= 180; around += 30) {
@@ -71,7 +71,7 @@ inline Surface readSurface(const decode::Svbrdf& svbrdf, const FittingCoat& coat
 }
 
 /// The sum of the differences over the sum.
-inline float difference(const BrdfInputSamples& a, const BrdfInputSamples& b)
+inline float difference(const BrdfSampleTuples& a, const BrdfSampleTuples& b)
 {
     float differences = 0.0f;
     float sum = 0.0f;

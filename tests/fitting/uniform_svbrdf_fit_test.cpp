@@ -9,7 +9,7 @@ namespace {
 
 using decode::RepresentationParameter;
 
-Surface fit(const BrdfInputSamples& samples, const FittingCoat& coat, const SvbrdfFitStartValues& start)
+Surface fit(const BrdfSampleTuples& samples, const FittingCoat& coat, const SvbrdfFitStartValues& start)
 {
     decode::Svbrdf svbrdf;
     fitUniformSvbrdf(samples, coat, start, color::defaultXyzColorSpec(), svbrdf);
@@ -76,14 +76,14 @@ TEST(UniformSvbrdfFit, LeavesOutSamplesThatNoSurfaceReflects)
 {
     const Surface paint{{0.3f, 0.2f, 0.05f}, {0.5f, 0.6f, 0.7f}, {0.2f}, 0.3f, kRefractive};
     const SvbrdfFitStartValues start{paint.diffuse, paint.specular, 0.3f, paint.f0};
-    const BrdfInputSamples good = measure(paint, 75);
+    const BrdfSampleTuples good = measure(paint, 75);
     const Xyz expected = fit(good, paint.coat, start).diffuse;
 
-    BrdfInputSamples bad(good.begin(), good.begin() + 3);
+    BrdfSampleTuples bad(good.begin(), good.begin() + 3);
     bad[0].color[1] = std::numeric_limits<float>::quiet_NaN();
     bad[1].view.x = std::numeric_limits<float>::infinity();
     bad[2].color = {20, 20, 20};
-    BrdfInputSamples mixed = bad;
+    BrdfSampleTuples mixed = bad;
     mixed.insert(mixed.end(), good.begin(), good.end());
     EXPECT_EQ(fit(mixed, paint.coat, start).diffuse, expected);
     EXPECT_THROW(fit(bad, paint.coat, start), std::runtime_error);

@@ -1,0 +1,87 @@
+#include "fitting/fitting_step.h"
+
+#include <chrono>
+#include <ostream>
+
+namespace zel::fitting {
+
+float FittingStep::execute(const BrdfInputSamples& samples, FittingData& data)
+{
+    const auto start = std::chrono::steady_clock::now();
+    report_.error = 0.0f;
+    report_.iterations = 0;
+    ++report_.runCount;
+    if (weights_.empty()) {
+        run(samples, data);
+    } else {
+        BrdfInputSamples weighted = samples;
+        BrdfSampleWeightingScheme scheme = samples.getWeightingScheme();
+        scheme.insert(scheme.end(), weights_.begin(), weights_.end());
+        weighted.setWeightingScheme(std::move(scheme));
+        run(weighted, data);
+    }
+    if (report_.error > 0.0f)
+        data.error = report_.error;
+    report_.elapsedSeconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return report_.error;
+}
+
+void MultiStep::run(const BrdfInputSamples& samples, FittingData& data)
+{
+    for (const auto& step : steps_)
+        if (const float error = step->execute(samples, data); error > 0.0f)
+            report_.error = error;
+}
+
+void AdjustColorByIntegralStep::run(const BrdfInputSamples&, FittingData& data)
+{
+    const auto scale = [](Xyz& color, float mean) {
+        const float current = meanOfChannels(color);
+        for (float& channel : color)
+            channel = current > 1e-6f ? channel * mean / current : mean;
+    };
+    scale(data.diffuseColor, data.diffuseScale);
+    scale(data.specularColor, data.specularScale);
+    scale(data.sheenColor, data.sheenScale);
+}
+
+void StreamDumpStep::run(const BrdfInputSamples& samples, FittingData& data)
+{
+    report_.error = data.error;
+    if (!data.dumpStream || !*data.dumpStream)
+        return;
+    std::ostream& out = *data.dumpStream;
+    const auto write = [&](const auto& values) {
+        for (const float value : values)
+            out << '\t' << value;
+    };
+    out << label_ << '\t' << data.error << '\t' << data.diffuseColor.size() << '\t' << data.lobe.size()
+        << '\t' << data.fresnel.size() << '\t' << data.normal.x << ' ' << data.normal.y << ' '
+        << data.normal.z << '\t' << data.rotation;
+    write(data.diffuseColor);
+    write(data.specularColor);
+    write(data.lobe);
+    write(data.fresnel);
+    out << '\t' << samples.colors().size();
+
+    brdf::TexelParameters texel;
+    texel.normal = data.normal;
+    texel.rotation = data.rotation;
+    texel.diffuse = data.diffuseColor.data();
+    texel.specular = data.specularColor.data();
+    texel.lobe = data.lobe.data();
+    texel.fresnel = data.fresnelOrNull();
+    for (const BrdfSampleRecord& sample : samples.colors()) {
+        Xyz seen{};
+        for (const auto& [direction, weight] : sample.lights) {
+            Xyz color;
+            model_.evaluateBrdfTermsBatch(texel, direction, sample.view, color.data(), color.size());
+            for (size_t c = 0; c < color.size(); ++c)
+                seen[c] += weight * color[c];
+        }
+        write(seen);
+    }
+    out << std::endl;
+}
+
+} // namespace zel::fitting

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "brdf/brdf_model.h"
+#include "fitting/fitting_data.h"
+#include "fitting/fitting_statistic.h"
+#include "fitting/samples.h"
+
+namespace zel::fitting {
+
+/// A part of a fit. It improves some parameters and keeps the others.
+class FittingStep
+{
+public:
+    virtual ~FittingStep() = default;
+
+    /// Answers how far model and samples are apart, or 0 where the step doesn't ask that.
+    float execute(const BrdfInputSamples& samples, FittingData& data);
+
+    /// How the last run went.
+    struct Report
+    {
+        double elapsedSeconds = 0.0;
+        float error = 0.0f;
+        uint32_t iterations = 0;
+        uint32_t runCount = 0; ///< of all runs
+        NamedValues namedValues;
+    };
+    const Report& report() const { return report_; }
+
+protected:
+    virtual void run(const BrdfInputSamples& samples, FittingData& data) = 0;
+
+    Report report_;
+    BrdfSampleWeightingScheme weights_; ///< for this step alone, beside those of the samples
+};
+
+/// Runs other steps, one after the other.
+class MultiStep final : public FittingStep
+{
+public:
+    void addStep(std::shared_ptr<FittingStep> step) { steps_.push_back(std::move(step)); }
+
+private:
+    void run(const BrdfInputSamples& samples, FittingData& data) override;
+
+    std::vector<std::shared_ptr<FittingStep>> steps_;
+};
+
+class LambdaBasedFittingStep final : public FittingStep
+{
+public:
+    using Function = std::function<void(const BrdfInputSamples&, FittingData&)>;
+    explicit LambdaBasedFittingStep(Function function) : function_(std::move(function)) {}
+
+private:
+    void run(const BrdfInputSamples& samples, FittingData& data) override { function_(samples, data); }
+
+    Function function_;
+};
+
+/// Gives each colour the brightness that the steps before have found, and keeps its hue.
+class AdjustColorByIntegralStep final : public FittingStep
+{
+private:
+    void run(const BrdfInputSamples& samples, FittingData& data) override;
+};
+
+/// Writes a line with all parameters, and with what the model reflects for each sample, to the data's stream.
+class StreamDumpStep final : public FittingStep
+{
+public:
+    StreamDumpStep(std::string label, const brdf::LambertBasedBrdfModel& model)
+        : label_(std::move(label)), model_(model)
+    {
+    }
+
+private:
+    void run(const BrdfInputSamples& samples, FittingData& data) override;
+
+    std::string label_;
+    const brdf::LambertBasedBrdfModel& model_;
+};
+
+} // namespace zel::fitting

@@ -1,0 +1,54 @@
+#include "fitting/brdf_fitter.h"
+
+#include <fstream>
+#include <sstream>
+
+#include <gtest/gtest.h>
+
+#include "brdf/brdf_model_factory.h"
+#include "fitting/model_presets.h"
+#include "support/temporary_folder.h"
+
+namespace zel::fitting {
+namespace {
+
+TEST(BrdfFitter, WritesEachStepToAFileThatIsNamedAfterTheFit)
+{
+    const test::TemporaryFolder folder;
+    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kGgxPreset));
+    BrdfFitter fitter(*model, true);
+    fitter.addStep(std::make_shared<StreamDumpStep>("start", *model));
+    fitter.addStep(std::make_shared<LambdaBasedFittingStep>([](const BrdfInputSamples&, FittingData& data) {
+                       data.specularScale = 0.0f;
+                       data.diffuseScale = 0.5f;
+                   }),
+                   "scales");
+    fitter.addStep(std::make_shared<AdjustColorByIntegralStep>());
+    fitter.addStep(std::make_shared<StreamDumpStep>("end", *model));
+
+    BrdfInputSamples samples;
+    samples.buildSpectralTuples({{{0, 0, 1}, {0, 0, 1}, {}}});
+    FittingData data;
+    data.diffuseColor = {0.5f, 0.25f, 0};
+    data.lobe = {0.5f};
+    data.fresnel = {0.25f};
+    data.error = 2;
+    EXPECT_EQ(fitter.fit(samples, data, (folder / "paint").wstring()), 2);
+    EXPECT_EQ(data.dumpStream, nullptr);
+    std::stringstream written;
+    written << std::ifstream(folder / "paint.steps.txt").rdbuf();
+    // A diffuse colour of pi reflects 1 along the normal.
+    EXPECT_EQ(written.str(), "start\t2\t3\t1\t1\t0 0 1\t0\t0.5\t0.25\t0\t0\t0\t0\t0.5\t0.25\t1\t"
+                             "0.159155\t0.0795775\t0\n"
+                             "end\t2\t3\t1\t1\t0 0 1\t0\t1\t0.5\t0\t0\t0\t0\t0.5\t0.25\t1\t"
+                             "0.31831\t0.159155\t0\n");
+
+    EXPECT_EQ(fitter.statistic().count, 1u);
+    ASSERT_EQ(fitter.statistic().children.size(), 1);
+    EXPECT_EQ(fitter.statistic().children[0].first, "scales");
+    EXPECT_EQ(fitter.statistic().children[0].second.validErrors, 0u);
+    fitter.fit(samples, data, (folder / "missing" / "paint").wstring()); // no file, and no failure
+}
+
+} // namespace
+} // namespace zel::fitting
