@@ -47,7 +47,7 @@ struct CoatChange
     bool isRefractive = false;                ///< the old coat; the new one never is
     bool compressesSolidAngle = false;        ///< the old coat counts that its light fills a narrower cone
     bool becomesSimple = false;               ///< the new coat reflects like glass, whatever its index
-    RoughnessSlopeMapping slopes;             ///< for a refractive coat
+    RoughnessSlopeMapping slopes = {};        ///< for a refractive coat
     color::ColorTransformPointer diffuseToXyz;
     color::ColorTransformPointer specularToXyz;
     color::ColorTransformPointer transmissionToXyz; ///< null without a transmission colour

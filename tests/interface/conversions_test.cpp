@@ -94,5 +94,48 @@ TEST(Conversions, WhatTheCheckPromisesIsWhatTheDecoderHandsOut)
         }
 }
 
+TEST(Conversions, CoatsGetSimplerUntilTheRendererDrawsThem)
+{
+    const struct
+    {
+        Above above;
+        const char* coating;
+        int flags;
+    } cases[] = {
+        {Above::ClearCoat, "CCNoRefract", 0x1000},
+        {Above::ClearCoat, "CCSimpleNoRefract", 0x3000},
+        {Above::Layer, "ZelSvbsdfGGXDiracNoRefract", 0x1000},
+        {Above::Layer, "ZelSvbsdfGGXDiracSimpleNoRefract", 0x3000},
+    };
+    for (const auto& [above, coating, expectedFlags] : cases)
+        for (const bool preservesEnergy : {false, true}) {
+            SCOPED_TRACE(std::string(coating) + (preservesEnergy ? ", energy-preserving" : ""));
+            ZelFileBuilder builder;
+            addMaterial(builder, preservesEnergy, nullptr, above);
+            OpenedFile file(builder);
+            ZelRepresentationHandle* representation = firstRepresentation(file);
+            const VersionedCompatibilityProfile drawn{preservesEnergy ? "ZelEPSvbrdfGGX" : "ZelSvbrdfGGX", 3};
+            const VersionedCompatibilityProfile drawnCoating{coating, 1};
+            int flags = kAllConversions;
+            ASSERT_TRUE(zelCheckRepresentationCompatibilityAfterConversions(representation, &drawn, 1,
+                                                                            &drawnCoating, 1, flags));
+            EXPECT_EQ(flags, expectedFlags);
+            CapturedLog log;
+            const Decoder decoder(TextureDecoder::create(representation, "sRGB,E", 0, flags));
+            ASSERT_TRUE(decoder) << testing::PrintToString(log.take());
+            EXPECT_EQ(getProfile(*decoder), std::string(drawn.sCompatibilityProfile) + " 1");
+            char profile[64] = "";
+            int version = 0;
+            if (above == Above::ClearCoat) {
+                decoder->getClearCoatCompatibilityProfile(profile, sizeof profile, version);
+            } else {
+                const Decoder coat(decoder->createLayerDecoder(0));
+                ASSERT_TRUE(coat);
+                coat->getRepresentationCompatibilityProfile(profile, sizeof profile, version);
+            }
+            EXPECT_STREQ(profile, coating);
+        }
+}
+
 } // namespace
 } // namespace zel::interface
