@@ -9,7 +9,9 @@
 #include <gtest/gtest.h>
 
 #include "base/image.h"
+#include "decode/cpu/mat_fac_cpu.h"
 #include "decode/directions/disk_point.h"
+#include "decode/texture/btf_textures.h"
 #include "interface/handles.h"
 #include "support/btf.h"
 #include "support/captured_log.h"
@@ -316,6 +318,39 @@ TEST(BtfTextures, HaveRoomForWhatShadersExpect)
     EXPECT_EQ(decode(btf), nullptr);
     EXPECT_EQ(log.take().back(),
               "error: zel::decoding::v1_9::TextureDecoder::create(): Less than 4 components not allowed");
+}
+
+template <class Evaluator, class Textures, class Node>
+void expectTexturesFromItsFactors(const char* typeKey)
+{
+    SCOPED_TRACE(typeKey);
+    test::ZelFileBuilder builder;
+    test::MaterialBuilder material(builder);
+    addBtf(material, makeBtf(typeKey, ""));
+    test::OpenedFile file(builder);
+    auto& node = file.get<Node>("@Materials/Fabric/@Representations/0");
+    const decode::TextureTarget target{color::defaultXyzColorSpec(), base::TextureOrigin::BottomLeft};
+    Evaluator evaluator;
+    Textures fromFile(decode::RepresentationClass::FactorizedBtf),
+        shared(decode::RepresentationClass::FactorizedBtf);
+    ASSERT_TRUE(evaluator.loadFromNode(node, target.colorSpec, target.origin, nullptr));
+    ASSERT_TRUE(fromFile.loadFromNode(node, target, nullptr));
+    ASSERT_TRUE(shared.loadWithFactors(node, evaluator.factors(), target, nullptr));
+
+    const auto valuesOf = [](const decode::TextureEntry& entry) {
+        const auto& level = *std::get<decode::TextureLevels<base::half>>(entry.levels).front();
+        return std::vector<base::half>(level.data(), level.dataEnd());
+    };
+    EXPECT_EQ(shared.properties(), fromFile.properties());
+    ASSERT_EQ(shared.textures().size(), fromFile.textures().size());
+    for (size_t i = 0; i < shared.textures().size(); ++i)
+        EXPECT_EQ(valuesOf(shared.textures()[i]), valuesOf(fromFile.textures()[i])) << i;
+}
+
+TEST(BtfTextures, ComeFromTheFactorsOfACPUDecoderToo)
+{
+    expectTexturesFromItsFactors<decode::DfmfCPU, decode::DfmfTextures, container::ZelDfmfNode>("Dfmf");
+    expectTexturesFromItsFactors<decode::DpvfCPU, decode::DpvfTextures, container::ZelDpvfNode>("Dpvf");
 }
 
 } // namespace

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <stdexcept>
 
 #include "items/layers.h"
 #include "items/model_words.h"
+#include "items/texture_resizing.h"
 
 namespace zel::brdf {
 
@@ -25,6 +27,20 @@ namespace {
 
 constexpr container::Version kUnset{-1, -1, -1};
 constexpr container::Version kCoatVersion{1, 8, 0};
+
+/// Whether all textures of a coat may become that large: long narrow ones ask for much across each other.
+bool isReasonableSize(const ZelRepresentationItem& coat, const items::PixelSize& size)
+{
+    uint64_t numChannels = 0;
+    double numValues = 0;
+    for (const items::ZelItem* item = &coat; item; item = nextItemInPreOrder(item))
+        if (const auto* parameter = dynamic_cast<const ZelResourceItem*>(item))
+            if (const ResourcePointer& resource = parameter->resource()) {
+                numChannels += resource->getNumChannels();
+                numValues += items::countValues(resource->getLevelExtent(0));
+            }
+    return items::isReasonableSize({size.width, size.height, 1, numChannels}, numValues);
+}
 
 ResourcePointer makeFlatNormalResource()
 {
@@ -177,6 +193,8 @@ void CoatingLayer::configureTextureCache(TextureCacheSettings settings)
         settings.pixelSize = item_->getPixelSize();
     if (item_ && settings.sizeMM && settings.sizeMM->width * settings.sizeMM->height == 0)
         settings.sizeMM = item_->getSizeMM();
+    if (item_ && settings.pixelSize && !isReasonableSize(*item_, *settings.pixelSize))
+        throw std::runtime_error("The clear coat's textures are too large together");
     textureCache_.setSettings(settings);
 }
 

@@ -70,6 +70,9 @@ public:
     float brdfScale = 1.0f;
     float flakeScale = 1.0f;
     float flakeBoost = 0.0f; ///< how much more bright flakes shine: a share of their squared value
+    // Only shaders know these two.
+    float clearcoatScale = 1.0f;
+    float hueRotation = 0.0f;
 
     const color::ColorTransformPointer& colorTableTransform() const { return colorTableTransform_; }
     /// The same object as the table's where flakes have the same colours, and for a paint without any.

@@ -59,10 +59,6 @@ std::optional<MatFac> BtfTextures::beginLoadingBtf(nodes::ZelChunkedDataNode& re
                                                    const TextureTarget& target,
                                                    base::ProgressListener* listener)
 {
-    if (target.system != TargetSystem::SeparateTextures) {
-        refuse("Invalid or unsupported target system ID");
-        return std::nullopt;
-    }
     MatFac btf;
     if (!beginLoading(representation, target) ||
         !loadHemisphereLerpLUTs(btf, representation, *target.colorSpec, target.origin,
@@ -93,15 +89,15 @@ TextureEntry BtfTextures::makeSpatialEntry(std::string name, base::Texture<half>
 
 namespace {
 
-// Shaders for Dfmfs expect room for as many components, whatever is stored.
 constexpr std::array<uint64_t, kNumBtfChannels> kNumDfmfComponents = {36, 4, 4};
 
-// Where the textures of a Dfmf begin that there are for each channel, and the two that serve all.
-constexpr size_t kSpatial = 0, kAngular = 3, kRawAngular = 6, kLookup = 9, kSynthesisMap = 10;
+// Where the textures of a Dfmf begin that there are for each channel. Of the raw ones and their look-up, only
+// the shaders for separate textures know.
+constexpr size_t kSpatial = 0, kAngular = 3, kRawAngular = 6, kLookup = 9;
 
-int32_t countTilesPerSide(uint64_t numComponents)
+int32_t countTilesPerSide(uint64_t numGroups)
 {
-    return static_cast<int32_t>(std::sqrt(static_cast<float>(numComponents / 4)));
+    return static_cast<int32_t>(std::sqrt(static_cast<float>(numGroups)));
 }
 
 } // namespace
@@ -125,13 +121,14 @@ bool DfmfTextures::loadWithFactors(container::ZelDfmfNode& representation,
         (synthesis->synthLUT.isEmpty() || synthesis->synthLUT.width() != synthesis->synthLUT.height()))
         return refuse("Corrupt Zel structure: expected quadratic 2D dataset 'SynthLUT'");
 
-    const int32_t numTiles = countTilesPerSide(kNumDfmfComponents[0]);
-    properties_["i_num_components"] = static_cast<int32_t>(kNumDfmfComponents[0]);
-    properties_["i_pmap_resolution"] = static_cast<int32_t>(kAngularGridSize);
-    properties_["i_num_comp_tiles_x"] = numTiles;
-    properties_["i_num_comp_tiles_y"] = numTiles;
+    if (target.system == TargetSystem::WebGl || target.system == TargetSystem::Ios)
+        properties_["f_pmap_resolution"] = static_cast<float>(kAngularGridSize);
+    else
+        properties_["i_pmap_resolution"] = static_cast<int32_t>(kAngularGridSize);
 
-    textures_.resize(synthesis ? kSynthesisMap + 1 : kSynthesisMap);
+    const bool hasRawTextures = target.system == TargetSystem::SeparateTextures;
+    const size_t synthesisMap = hasRawTextures ? kLookup + 1 : kRawAngular;
+    textures_.resize(synthesis ? synthesisMap + 1 : synthesisMap);
     const base::SubProgress making(listener, 0.2, 1.0);
     base::ProgressCounter progress(making.listener(), textures_.size());
     const TileGrid grid = synthesis ? TileGrid{synthesis->tileWidth, synthesis->tileHeight,
@@ -140,7 +137,7 @@ bool DfmfTextures::loadWithFactors(container::ZelDfmfNode& representation,
                                                static_cast<uint64_t>(std::max<int64_t>(0, heightPixel_))};
     const auto use = [&](size_t channel, const ChannelFactors& ofChannel) {
         setTextures(channel, ofChannel, *btf, grid);
-        for (int texture = 0; texture < 3; ++texture)
+        for (int texture = 0; texture < (hasRawTextures ? 3 : 2); ++texture)
             progress.increment();
     };
     if (factors.empty()) {
@@ -151,11 +148,12 @@ bool DfmfTextures::loadWithFactors(container::ZelDfmfNode& representation,
     for (size_t channel = 0; channel < factors.size(); ++channel)
         use(channel, factors[channel]);
 
-    textures_[kLookup] = {.name = "AngularIplIndicesWeightsLightView",
-                          .levels = makeLookupTexture(btf->lightLUT, btf->viewLUT),
-                          .isTextureArray = true};
+    if (hasRawTextures)
+        textures_[kLookup] = {.name = "AngularIplIndicesWeightsLightView",
+                              .levels = makeLookupTexture(btf->lightLUT, btf->viewLUT),
+                              .isTextureArray = true};
     if (synthesis) {
-        setSynthesisMap(*synthesis);
+        textures_[synthesisMap] = makeSynthesisMap(*synthesis);
         progress.increment();
     }
     return true;
@@ -164,20 +162,29 @@ bool DfmfTextures::loadWithFactors(container::ZelDfmfNode& representation,
 void DfmfTextures::setTextures(size_t channel, const ChannelFactors& factors, const MatFac& btf,
                                const TileGrid& grid)
 {
-    const uint64_t requested = kNumDfmfComponents[channel];
-    const uint64_t numGroups = requested / 4;
-    const uint64_t numStoredGroups = countComponentGroups(factors, requested);
+    const uint64_t numStoredGroups = countComponentGroups(factors, kNumDfmfComponents[channel]);
+    // Other shaders expect room for as many components as there can be, whatever is stored.
+    const uint64_t numGroups =
+        targetSystem_ == TargetSystem::PackedGlsl ? numStoredGroups : kNumDfmfComponents[channel] / 4;
+    const int32_t numTiles = countTilesPerSide(numGroups);
+    if (channel == 0) {
+        properties_["i_num_components"] = static_cast<int32_t>(4 * numGroups);
+        properties_["i_num_comp_tiles_x"] = numTiles;
+        properties_["i_num_comp_tiles_y"] = numTiles;
+    }
 
     base::Texture<half> spatial(grid.tileWidth, grid.tileHeight, numGroups * grid.numTilesX * grid.numTilesY,
                                 4);
     writeComponentLayers(spatial, 0, numGroups, factors.sxv.get(), factors.numComponents, grid, btf.flipV);
     textures_[kSpatial + channel] = makeSpatialEntry(kSpatialNames[channel], std::move(spatial));
+    textures_[kSpatial + channel].isTextureArray |= channel == 0;
 
-    textures_[kAngular + channel] = {
-        .name = kAngularNames[channel],
-        .levels = makeLevel(makeAngularTexture(factors, btf, countTilesPerSide(requested))),
-        .sampler = kAngularSampler};
+    textures_[kAngular + channel] = {.name = kAngularNames[channel],
+                                     .levels = makeLevel(makeAngularTexture(factors, btf, numTiles)),
+                                     .sampler = kAngularSampler};
 
+    if (targetSystem_ != TargetSystem::SeparateTextures)
+        return;
     base::Texture<half> raw(btf.numLights, btf.numViews, numStoredGroups, 4);
     writeComponentLayers(raw, 0, numStoredGroups, factors.u.get(), factors.numComponents,
                          {btf.numLights, btf.numViews}, false);
@@ -186,18 +193,18 @@ void DfmfTextures::setTextures(size_t channel, const ChannelFactors& factors, co
                                         .isTextureArray = channel == 0};
 }
 
-void DfmfTextures::setSynthesisMap(const SynthesisTable& synthesis)
+TextureEntry DfmfTextures::makeSynthesisMap(const SynthesisTable& synthesis)
 {
     const base::Texture<int32_t>& tiles = synthesis.synthLUT;
     base::Texture<half> map(tiles.extents());
     std::transform(tiles.data(), tiles.dataEnd(), map.data(),
                    [](int32_t tile) { return half(static_cast<float>(tile)); });
-    textures_[kSynthesisMap] = {.name = "SynthMap",
-                                .levels = makeLevel(std::move(map)),
-                                .sampler = {TextureSampler::Nearest, TextureSampler::Nearest,
-                                            TextureSampler::Repeat, TextureSampler::Repeat}};
     properties_["i_size_synth_map"] = static_cast<int32_t>(tiles.width());
     properties_["i_num_synth_tiles"] = static_cast<int32_t>(synthesis.numTilesX * synthesis.numTilesY);
+    return {.name = "SynthMap",
+            .levels = makeLevel(std::move(map)),
+            .sampler = {TextureSampler::Nearest, TextureSampler::Nearest, TextureSampler::Repeat,
+                        TextureSampler::Repeat}};
 }
 
 bool DpvfTextures::loadFromNode(container::ZelRepresentationNode& representation, const TextureTarget& target,

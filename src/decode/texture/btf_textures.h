@@ -36,7 +36,7 @@ public:
                          const TextureTarget& target, base::ProgressListener* listener);
 
 private:
-    void setSynthesisMap(const SynthesisTable& synthesis);
+    TextureEntry makeSynthesisMap(const SynthesisTable& synthesis);
     void setTextures(size_t channel, const ChannelFactors& factors, const MatFac& btf, const TileGrid& grid);
 };
 

@@ -1,6 +1,7 @@
 #include "decode/texture/cpa2_textures.h"
 
 #include <algorithm>
+#include <numbers>
 #include <stdexcept>
 
 #include "base/logging.h"
@@ -73,7 +74,7 @@ PropertyMap getProperties(const CarPaintBRDF& paint)
 bool Cpa2Textures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
                                 base::ProgressListener* listener)
 {
-    if (target.system != TargetSystem::SeparateTextures)
+    if (target.system == TargetSystem::WebGl || target.system == TargetSystem::Ios)
         throw std::runtime_error("TargetSystem not supported");
     const items::ZelRepresentationItem& item = *material->representations().front();
     if (!setup({1, 1}, item.getSizeMM(), target.colorSpec, target.origin))
@@ -84,17 +85,52 @@ bool Cpa2Textures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> material
     CarPaintBase::createFromItem(item, paint, target.colorSpec, target.origin,
                                  base::SubProgress(listener, 0.0, 0.4).listener());
     material.reset(); // the paint has what it needs of it
+    paint.coating.configureTextureCache(getCoatTextureSettings(target));
+    const PropertyMap forPacking =
+        target.system == TargetSystem::PackedGlsl ? getPackingProperties(paint) : PropertyMap();
     if (paint.flakes.patches.isEmpty())
         paint.flakes = makeBlackFlakes(flakeTransform()->getNumInputChannels());
     describe(paint);
     ZEL_LOG(base::decodeLogger, Info, "retrieve parameters...");
     properties_ = getProperties(paint);
+    properties_.insert(forPacking.begin(), forPacking.end());
     ZEL_LOG(base::decodeLogger, Info, "compute textures...");
     addColorTexture(paint);
     addFlakeTexture(std::move(paint.flakes), base::SubProgress(listener, 0.4, 1.0).listener());
-    if (description_.hasClearCoat)
+    if (target.system == TargetSystem::PackedGlsl ? paint.coating.hasNormalMap() : description_.hasClearCoat)
         addCoatNormalTexture(paint.coating);
     return true;
+}
+
+PropertyMap Cpa2Textures::getPackingProperties(const CarPaintBRDF& paint) const
+{
+    // How often a texture repeats over the material: once where either size isn't known.
+    const auto countRepetitions = [this](double widthMM, double heightMM) {
+        const auto divide = [](float whole, double size) {
+            return whole > 0.0f && size > 0.0 ? static_cast<float>(whole / size) : 1.0f;
+        };
+        return std::vector{divide(widthMM_, widthMM), divide(heightMM_, heightMM)};
+    };
+    const CarPaintFlakeData& flakes = paint.flakes;
+    const float angleStep =
+        flakes.patches.isEmpty()
+            ? 1.0f
+            : static_cast<float>(std::numbers::pi / 2 / static_cast<double>(flakes.numThetaF));
+    PropertyMap properties{
+        {"hue_rot", hueRotation},
+        {"clearcoat_scale", clearcoatScale},
+        {"brdf_scale", brdfScale},
+        {"flake_scale", flakeScale},
+        {"btf_flake_boost", flakeBoost},
+        {"flakes_uv_scale", countRepetitions(flakes.patchWidthMM, flakes.patchHeightMM)},
+        {"btf_lightsigma_sqr", angleStep * angleStep},
+    };
+    if (paint.coating.hasNormalMap()) {
+        const items::ResourcePointer normals =
+            paint.coating.getNormalTexture(brdf::MissingCoatTexture::Default);
+        properties["cc_uv_scale"] = countRepetitions(normals->widthMM, normals->heightMM);
+    }
+    return properties;
 }
 
 void Cpa2Textures::describe(const CarPaintBRDF& paint)

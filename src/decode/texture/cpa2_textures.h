@@ -18,6 +18,8 @@ public:
 private:
     bool loadMaterial(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
                       base::ProgressListener* listener) override;
+    /// What only shaders for packed textures ask for.
+    PropertyMap getPackingProperties(const carpaint2::CarPaintBRDF& paint) const;
     void describe(const carpaint2::CarPaintBRDF& paint);
     void addColorTexture(const carpaint2::CarPaintBRDF& paint);
     void addFlakeTexture(carpaint2::CarPaintFlakeData flakes, base::ProgressListener* listener);

@@ -76,6 +76,25 @@ TEST(CoatingLayer, ARoughCoatSharesOneDefaultLobe)
     EXPECT_TRUE(again.load(layer.item(), color::defaultSrgbColorSpec())) << "what is written can be read";
 }
 
+TEST(CoatingLayer, RefusesMapsThatBecomeHugeTogether)
+{
+    // Across each other, two long narrow maps would be 4 billion texels.
+    const auto makeMap = [](uint64_t width, uint64_t height, uint64_t numChannels) {
+        auto map = std::make_shared<Resource>();
+        map->isTexture = true;
+        map->planes.push_back(
+            {std::make_shared<items::MipChain>(1, base::Texture<float>(width, height, 1, numChannels)),
+             {},
+             {}});
+        return map;
+    };
+    CoatingLayer layer;
+    layer.setUp({TransmissionModelType::RefractiveDirac, {}, {}, {}, {}},
+                {.normal = makeMap(65536, 1, 3), .ior = makeMap(1, 65536, 1)}, color::defaultSrgbColorSpec());
+    layer.configureTextureCache({});
+    EXPECT_THROW(layer.configureTextureCache({.pixelSize = items::PixelSize()}), std::runtime_error);
+}
+
 TEST(TextureCache, AdaptsOnceAndDropsWhatNoLongerFits)
 {
     auto texture = std::make_shared<Resource>();
