@@ -47,8 +47,10 @@ private:
     void updateIor(float ior);
     void remapLobes();
     void prepareTexels();
+    void preparePlainTexels();
     void applyCoatScale();
     void applyTexelFactors();
+    void changeFresnel();
     void bakeCoatTransmission() const;
 
     const CoatChange& change_;
@@ -159,27 +161,31 @@ void TexelRefit::prepareTexels()
                            &block_.specularFactor, &block_.fresnelFactor, &f0_})
         factor->fill(1.0f);
 
-    if (texels_.specularAmount) {
+    if (texels_.specularAmount)
         energyPreserving_.prepareTexels(block_, first_);
-    } else {
-        if (texels_.fresnel)
-            for (int t = 0; t < n; ++t)
-                f0_[t] = limitF0(*texels_.fresnel.at(first_ + t));
-        // Normalised models have it in the colour already.
-        const bool isInColor = model_.hasNormalizedFresnel();
-        for (int t = 0; t < n; ++t) {
-            for (int c = 0; c < 3; ++c) {
-                block_.diffuse[c][t] = std::max(block_.diffuse[c][t], 0.0f);
-                block_.specular[c][t] = std::max(block_.specular[c][t], 0.0f) * (isInColor ? 1.0f : f0_[t]);
-                block_.transmission[c][t] = std::max(block_.transmission[c][t], 0.0f);
-            }
-            block_.specularLevel[t] = block_.specular[1][t] / f0_[t];
-        }
-    }
+    else
+        preparePlainTexels();
     for (int c = 0; c < 3; ++c)
         for (int t = 0; t < n; ++t)
             block_.energyLimit[c][t] =
                 std::max(1.0f - block_.transmission[c][t], block_.diffuse[c][t] + block_.specular[c][t]);
+}
+
+void TexelRefit::preparePlainTexels()
+{
+    if (texels_.fresnel)
+        for (int t = 0; t < block_.numTexels; ++t)
+            f0_[t] = limitF0(*texels_.fresnel.at(first_ + t));
+    // The colours of normalised models hold it already.
+    const bool isInColor = model_.hasNormalizedFresnel();
+    for (int t = 0; t < block_.numTexels; ++t) {
+        for (int c = 0; c < 3; ++c) {
+            block_.diffuse[c][t] = std::max(block_.diffuse[c][t], 0.0f);
+            block_.specular[c][t] = std::max(block_.specular[c][t], 0.0f) * (isInColor ? 1.0f : f0_[t]);
+            block_.transmission[c][t] = std::max(block_.transmission[c][t], 0.0f);
+        }
+        block_.specularLevel[t] = block_.specular[1][t] / f0_[t];
+    }
 }
 
 void TexelRefit::applyCoatScale()
@@ -199,38 +205,41 @@ void TexelRefit::applyCoatScale()
 
 void TexelRefit::applyTexelFactors()
 {
-    const int n = block_.numTexels;
-    Values specularFactor = block_.specularFactor;
-    if (texels_.fresnel) {
-        Values f0;
-        for (int t = 0; t < n; ++t) {
-            const float diffuseFactor = block_.diffuseFactor[t];
-            const float factor = block_.specularFactor[t];
-            const float grazingFactor = block_.fresnelFactor[t];
-            // At grazing angles the base must not reflect more than it did, or than it receives.
-            float lowest = 0.0f;
-            for (int c = 0; c < 3; ++c) {
-                const float along = block_.specular[c][t] * factor;
-                const float limit = std::max(block_.diffuse[c][t] + block_.specular[c][t] / f0_[t], 1.0f);
-                const float room = std::max(limit - block_.diffuse[c][t] * diffuseFactor, along);
-                lowest = std::max(lowest, along / std::max(room, FLT_MIN));
-            }
-            const float wanted = grazingFactor <= FLT_MIN ? 1.0f : f0_[t] * factor / grazingFactor;
-            f0[t] = std::min(limitF0(std::max(wanted, lowest)), 1.0f);
-        }
-        for (int t = 0; t < n; ++t) {
-            *texels_.fresnel.at(first_ + t) = f0[t];
-            if (!model_.hasNormalizedFresnel())
-                specularFactor[t] *= f0_[t] / f0[t];
-        }
-    }
-    for (int t = 0; t < n; ++t) {
+    if (texels_.fresnel)
+        changeFresnel();
+    for (int t = 0; t < block_.numTexels; ++t) {
         float* diffuse = texels_.diffuse.at(first_ + t);
         for (int c = 0; c < diffuseReader_.numChannels(); ++c)
             diffuse[c] *= block_.diffuseFactor[t];
         float* specular = texels_.specular.at(first_ + t);
         for (int c = 0; c < specularReader_.numChannels(); ++c)
-            specular[c] *= specularFactor[t];
+            specular[c] *= block_.specularFactor[t];
+    }
+}
+
+/// F0 is what the factors along the normal and at grazing angles leave of it. Where it isn't in the colour,
+/// that makes up for the difference.
+void TexelRefit::changeFresnel()
+{
+    Values f0;
+    for (int t = 0; t < block_.numTexels; ++t) {
+        const float factor = block_.specularFactor[t];
+        // At grazing angles the base reflects no more than it did, or than it receives.
+        float lowest = 0.0f;
+        for (int c = 0; c < 3; ++c) {
+            const float specular = block_.specular[c][t] * factor;
+            const float limit = std::max(block_.diffuse[c][t] + block_.specular[c][t] / f0_[t], 1.0f);
+            const float room = std::max(limit - block_.diffuse[c][t] * block_.diffuseFactor[t], specular);
+            lowest = std::max(lowest, specular / std::max(room, FLT_MIN));
+        }
+        const float grazingFactor = block_.fresnelFactor[t];
+        const float wanted = grazingFactor <= FLT_MIN ? 1.0f : f0_[t] * factor / grazingFactor;
+        f0[t] = std::min(limitF0(std::max(wanted, lowest)), 1.0f);
+    }
+    for (int t = 0; t < block_.numTexels; ++t) {
+        *texels_.fresnel.at(first_ + t) = f0[t];
+        if (!model_.hasNormalizedFresnel())
+            block_.specularFactor[t] *= f0_[t] / f0[t];
     }
 }
 

@@ -73,8 +73,7 @@ EnergyPreservingTexels::EnergyPreservingTexels(const brdf::LambertBasedBrdfModel
                                                int numSpecularChannels)
     : model_(model), texels_(texels), numDiffuseChannels_(numDiffuseChannels),
       numSpecularChannels_(numSpecularChannels),
-      normalIncidence_(
-          model.packGeometryRecord({0.0f, 0.0f, 1.0f}, 0.0f, 1.0f, {0.0f, 0.0f, 1.0f}, {0.0f, 0.0f, 1.0f}))
+      normalIncidence_(model.packGeometryRecord(kNormal, 0.0f, 1.0f, kNormal, kNormal))
 {
 }
 

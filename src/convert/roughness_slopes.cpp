@@ -25,7 +25,8 @@ public:
         for (int i = 0; i < kNumDirections; ++i) {
             const float step = static_cast<float>(i) / kNumDirections;
             const brdf::Vector3 direction = makeDirection(90.0f * step * step, 0.0f);
-            pairs_[i] = makePairUnderCoat(model, ior, direction, direction);
+            refracted_[i] = packRefractedRecord(model, ior, direction, direction);
+            straight_[i] = model.packGeometryRecord(kNormal, 0.0f, 1.0f, direction, direction);
         }
     }
 
@@ -35,7 +36,7 @@ public:
         roughness_ = std::clamp(roughness, 0.0f, 1.0f);
         std::ranges::fill(lobe_, roughness_);
         for (int i = 0; i < kNumDirections; ++i)
-            targets_[i] = model_.evaluateTexelRecord(lobe_.data(), pairs_[i].refracted);
+            targets_[i] = model_.evaluateTexelRecord(lobe_.data(), refracted_[i]);
     }
     /// The slope at which the roughness reaches 1. It is infinite for a perfect mirror.
     float largestSlope() const { return (1.0f - roughness_) / ((ior_ - 1.0f) * roughness_); }
@@ -54,14 +55,15 @@ private:
     float ior_;
     float roughness_ = 0.0f;
     std::vector<float> lobe_;
-    std::array<PairUnderCoat, kNumDirections> pairs_;
+    std::array<brdf::GeometryRecord, kNumDirections> refracted_;
+    std::array<brdf::GeometryRecord, kNumDirections> straight_;
     std::array<brdf::TexelRecordTerms, kNumDirections> targets_;
 };
 
 void RoughnessFitCostFunction::evaluateResiduals(float* out, int)
 {
     for (int i = 0; i < kNumDirections; ++i)
-        out[i] = model_.evaluateTexelRecord(lobe_.data(), pairs_[i].straight).specular;
+        out[i] = model_.evaluateTexelRecord(lobe_.data(), straight_[i]).specular;
 
     // Both lobes count relative to their values along the normal. The diffuse part can make up for up to half
     // of the difference: the texels' colours are fitted later.

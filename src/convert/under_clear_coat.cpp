@@ -6,22 +6,23 @@ namespace zel::convert {
 
 using brdf::Vector3;
 
-PairUnderCoat makePairUnderCoat(const brdf::LambertBasedBrdfModel& model, float ior, const Vector3& light,
-                                const Vector3& view)
+brdf::GeometryRecord packRefractedRecord(const brdf::LambertBasedBrdfModel& model, float ior,
+                                         const Vector3& light, const Vector3& view)
 {
-    using enum base::TransmissionModelTypeWords::Value;
-    static const auto refractive = brdf::createClearCoatTransmissionModel(
-        RefractiveDirac, base::TransmissionModelVariant::NoSolidAngleCompression);
-    static const auto straight = brdf::createClearCoatTransmissionModel(NonRefractiveDirac, {});
-
-    constexpr Vector3 kNormal{0.0f, 0.0f, 1.0f};
+    static const auto coat =
+        brdf::createClearCoatTransmissionModel(base::TransmissionModelType::RefractiveDirac,
+                                               base::TransmissionModelVariant::NoSolidAngleCompression);
     Vector3 lightBelow = light;
     Vector3 viewBelow = view;
-    const float weight = refractive->evaluate(kNormal, ior, lightBelow, viewBelow);
-    PairUnderCoat pair{model.packGeometryRecord(kNormal, 0.0f, weight, lightBelow, viewBelow),
-                       model.packGeometryRecord(kNormal, 0.0f, 1.0f, light, view), 0.0f};
-    pair.transmission = straight->evaluate(kNormal, ior, lightBelow = light, viewBelow = view);
-    return pair;
+    const float weight = coat->evaluate(kNormal, ior, lightBelow, viewBelow);
+    return model.packGeometryRecord(kNormal, 0.0f, weight, lightBelow, viewBelow);
+}
+
+float evaluateStraightTransmission(float ior, Vector3 light, Vector3 view)
+{
+    static const auto coat =
+        brdf::createClearCoatTransmissionModel(base::TransmissionModelType::NonRefractiveDirac, {});
+    return coat->evaluate(kNormal, ior, light, view);
 }
 
 Vector3 makeDirection(float polar, float azimuth)

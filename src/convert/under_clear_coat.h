@@ -4,17 +4,13 @@
 
 namespace zel::convert {
 
-/// A pair of directions over a coated base, as the base sees it.
-struct PairUnderCoat
-{
-    brdf::GeometryRecord refracted; ///< bent by the coat, and weighed with the light that gets through
-    brdf::GeometryRecord straight;  ///< below a coat that doesn't bend light, with the weight 1
-    float transmission;             ///< what such a coat lets through, in and out
-};
+inline constexpr brdf::Vector3 kNormal{0.0f, 0.0f, 1.0f};
 
-/// The normal is z.
-PairUnderCoat makePairUnderCoat(const brdf::LambertBasedBrdfModel& model, float ior,
-                                const brdf::Vector3& light, const brdf::Vector3& view);
+/// A pair of directions as a base sees it below a refractive coat, weighed with the light that gets through.
+brdf::GeometryRecord packRefractedRecord(const brdf::LambertBasedBrdfModel& model, float ior,
+                                         const brdf::Vector3& light, const brdf::Vector3& view);
+/// The light that gets through a coat that bends none, in and out.
+float evaluateStraightTransmission(float ior, brdf::Vector3 light, brdf::Vector3 view);
 
 /// Angles from the normal and around it, in degrees.
 brdf::Vector3 makeDirection(float polar, float azimuth);

@@ -1,5 +1,6 @@
 #include "convert/under_coat_fit.h"
 
+#include <algorithm>
 #include <bit>
 #include <cfloat>
 
@@ -36,10 +37,8 @@ constexpr float square(float x)
 
 /// First the directions that look back along the light, then the normal, and then those from two fixed views.
 /// Anisotropic lobes are seen along both axes.
-std::vector<UnderClearCoatBRDFConverter::WeightedPair>
-UnderClearCoatBRDFConverter::makeDirections(bool isAnisotropic)
+std::vector<UnderClearCoatBRDFConverter::FitPair> UnderClearCoatBRDFConverter::makePairs(bool isAnisotropic)
 {
-    constexpr Vector3 kNormal{0.0f, 0.0f, 1.0f};
     struct Ring
     {
         float polar;
@@ -50,7 +49,7 @@ UnderClearCoatBRDFConverter::makeDirections(bool isAnisotropic)
     constexpr Ring kWideRings[] = {{22.5f, 0.34671857f}, {67.5f, 0.65328145f}};
     const int numAxes = isAnisotropic ? 2 : 1;
 
-    std::vector<WeightedPair> pairs;
+    std::vector<FitPair> pairs;
     for (int axis = 0; axis < numAxes; ++axis)
         for (const Ring& ring : kRings) {
             const Vector3 direction = makeDirection(ring.polar, 90.0f * axis);
@@ -76,24 +75,29 @@ UnderClearCoatBRDFConverter::makeDirections(bool isAnisotropic)
 }
 
 UnderClearCoatBRDFConverter::UnderClearCoatBRDFConverter(const brdf::LambertBasedBrdfModel& model)
-    : model_(model), directions_(makeDirections(model.isAnisotropic())),
-      normal_(model.isAnisotropic() ? 6 : 3), pairs_(directions_.size()), before_(directions_.size()),
-      after_(directions_.size())
+    : model_(model), pairs_(makePairs(model.isAnisotropic())),
+      normal_(std::ranges::find(pairs_, 1.0f, [](const FitPair& pair) { return pair.light.z; }) -
+              pairs_.begin()),
+      before_(pairs_.size()), after_(pairs_.size())
 {
+    for (FitPair& pair : pairs_) {
+        pair.after = model.packGeometryRecord(kNormal, 0.0f, 1.0f, pair.light, pair.view);
+        pair.schlickAfter = evaluateSchlickWeight(pair.after.pair);
+    }
+}
+
+float UnderClearCoatBRDFConverter::evaluateSchlickWeight(const brdf::DirectionPair& pair) const
+{
+    return model_.hasFresnel() ? brdf::schlickWeight(std::max(0.0f, pair.cosViewHalf)) : 0.0f;
 }
 
 void UnderClearCoatBRDFConverter::updateIor(float ior)
 {
-    std::vector<float> anyLobe(model_.getNumLobeParameters());
-    model_.getDefaultLobeParameters(anyLobe.data());
-    for (size_t i = 0; i < pairs_.size(); ++i) {
-        const WeightedPair& pair = directions_[i];
-        PairUnderCoat records = makePairUnderCoat(model_, ior, pair.light, pair.view);
-        records.straight.weight = records.transmission;
-        const auto before = model_.evaluateTexelRecord(anyLobe.data(), records.refracted);
-        const auto after = model_.evaluateTexelRecord(anyLobe.data(), records.straight);
-        pairs_[i] = {records.refracted, records.straight,     pair.weight,
-                     before.diffuse,    before.schlickWeight, after.schlickWeight};
+    for (FitPair& pair : pairs_) {
+        pair.before = packRefractedRecord(model_, ior, pair.light, pair.view);
+        pair.after.weight = evaluateStraightTransmission(ior, pair.light, pair.view);
+        pair.diffuse = pair.before.pair.cosLight * brdf::kInversePi * pair.before.weight;
+        pair.schlickBefore = evaluateSchlickWeight(pair.before.pair);
     }
 }
 

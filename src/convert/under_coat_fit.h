@@ -54,22 +54,17 @@ public:
     void refitUnderCoat(TexelBlock& block);
 
 private:
-    /// A pair of directions, with the weight that it has in the fits.
-    struct WeightedPair
+    /// A pair of directions, with all that the fits need to know of it.
+    struct FitPair
     {
         brdf::Vector3 light;
         brdf::Vector3 view;
         float weight;
-    };
-    /// What it contributes at one refractive index.
-    struct FitPair
-    {
-        brdf::GeometryRecord before;
-        brdf::GeometryRecord after;
-        float weight;
-        float diffuse; ///< before; afterwards the diffuse part is what remains
-        float schlickBefore;
-        float schlickAfter;
+        brdf::GeometryRecord before = {};
+        brdf::GeometryRecord after = {};
+        float diffuse = 0.0f; ///< before
+        float schlickBefore = 0.0f;
+        float schlickAfter = 0.0f;
     };
     /// The factors of the fits below, as far as the energy allows.
     struct FactorBounds
@@ -79,17 +74,17 @@ private:
         Values highestDiffuse;
     };
 
-    static std::vector<WeightedPair> makeDirections(bool isAnisotropic);
+    static std::vector<FitPair> makePairs(bool isAnisotropic);
 
+    float evaluateSchlickWeight(const brdf::DirectionPair& pair) const;
     void evaluateLobes(const TexelBlock& block);
     FactorBounds boundFactors(const TexelBlock& block) const;
     Values fitDiffuse(const TexelBlock& block, const FactorBounds& bounds) const;
     void fitSpecular(const TexelBlock& block, const Values& diffuse, Values& specular, Values& grazing) const;
 
     const brdf::LambertBasedBrdfModel& model_;
-    const std::vector<WeightedPair> directions_;
-    const int normal_; ///< the pair along the normal, which ends the first fit and starts the second
     std::vector<FitPair> pairs_;
+    const int normal_; ///< the pair along the normal, which ends the first fit and starts the second
     // The lobes of all pairs.
     std::vector<Values> before_;
     std::vector<Values> after_;

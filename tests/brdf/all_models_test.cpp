@@ -132,6 +132,29 @@ TEST(AllModels, TexelsMayHoldAnything)
         }
 }
 
+TEST(AllModels, ManyTexelsReflectLikeEachOfThem)
+{
+    constexpr uint64_t kNumTexels = 5;
+    for (const auto& [name, model] : allModels())
+        for (const Vector3& light : {direction(30, 20), direction(89.9), direction(100)}) {
+            // Gauss lobes have a parameter of their own.
+            const uint64_t numParameters = model->getNumLobeParameters();
+            if (numParameters == 0)
+                continue;
+            std::vector<float> lobes(kNumTexels * numParameters);
+            for (size_t i = 0; i < lobes.size(); ++i)
+                lobes[i] = 0.07f * static_cast<float>(i % 11);
+            const GeometryRecord record =
+                model->packGeometryRecord(direction(0), 0.3f, 0.5f, light, direction(50, 100));
+            std::array<float, kNumTexels> terms;
+            model->evaluateTexelLobes(record, lobes.data(), terms.data(), kNumTexels);
+            for (uint64_t i = 0; i < kNumTexels; ++i)
+                EXPECT_FLOAT_EQ(terms[i],
+                                model->evaluateTexelRecord(&lobes[i * numParameters], record).specular)
+                    << name << ", texel " << i << ", light at " << light.z;
+        }
+}
+
 TEST(AllModels, LightAndViewMayChangePlacesWhereTheModelIsReciprocal)
 {
     const Vector3 light = direction(35, 20);

@@ -1,6 +1,7 @@
 #include "convert/coat_refit.h"
 
 #include <cmath>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -193,6 +194,77 @@ TEST(CoatRefit, DoesNotDependOnHowTexelsAreDivided)
             constant.iors = original.iors;
             EXPECT_EQ(constant, whole);
         }
+    }
+}
+
+TEST(CoatRefit, TexelsWithoutACoatKeepTheirValues)
+{
+    constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    const auto model = brdf::createBrdfModelFromInfo(kGgx);
+    Material original{{1.0f, 0.0f, 0.5f, kInfinity, kNan, 1.5f},
+                      std::vector(6, 0.3f),
+                      std::vector(6, 0.7f),
+                      {0.04f, 0.0f, 1.0f, 0.04f, 0.1f, 0.0f},
+                      {},
+                      std::vector(6, 0.3f)};
+    Material refitted = original;
+    refitTexels(makeChange(*model, original), refitted.texels(), 0, 6);
+    for (auto values : {&Material::diffuse, &Material::specular, &Material::f0, &Material::lobes}) {
+        EXPECT_TRUE(std::isfinite((refitted.*values)[5]));
+        (refitted.*values).pop_back();
+        (original.*values).pop_back();
+        EXPECT_EQ(refitted.*values, original.*values);
+    }
+}
+
+TEST(CoatRefit, ASimpleCoatLetsLessLightThrough)
+{
+    // 0.96 along the normal, where another one of glass lets 0.96 through twice. A base without highlights
+    // takes over the coat's colour, too: twice, and a tenth of the light goes round once more.
+    const auto model = brdf::createBrdfModelFromInfo(kGgx);
+    Material material{{1.5f}, {0.5f}, {0.0f}, {0.04f}, {}, {0.3f}};
+    CoatChange change = makeChange(*model, material);
+    change.isRefractive = false;
+    change.becomesSimple = true;
+    CoatedTexels texels = material.texels();
+    texels.newLobes = {};
+    refitTexels(change, texels, 0, 1);
+    EXPECT_FLOAT_EQ(material.diffuse[0], 0.5f * 0.96f);
+
+    const float coatColor = 0.8f;
+    const float internalReflection = 0.1f;
+    texels.coatColor = {&coatColor, 0};
+    texels.internalReflection = {&internalReflection, 0};
+    refitTexels(change, texels, 0, 1);
+    EXPECT_FLOAT_EQ(material.diffuse[0], 0.5f * 0.96f * 0.96f * 0.8f * 0.8f * 1.1f);
+}
+
+TEST(CoatRefit, OnlyRoughnessesGrow)
+{
+    // Under the refractive index 1.5 a slope of 1 makes roughnesses half as large again. A covariance grows
+    // with both of them, so that the highlight isn't turned, and weights stay what they are.
+    brdf::BrdfModelInfo covariance = kWard;
+    covariance.isAnisotropic = true;
+    covariance.anisotropyVariant = base::AnisotropyVariant::Covariance;
+    brdf::BrdfModelInfo twoLobes = kGgx;
+    twoLobes.numLobes = 2;
+    struct Case
+    {
+        const char* name;
+        brdf::BrdfModelInfo model;
+        std::vector<float> before;
+        std::vector<float> after;
+    };
+    for (const Case& c : {Case{"covariance", covariance, {0.2f, 0.01f, 0.4f}, {0.3f, 0.0225f, 0.6f}},
+                          Case{"two lobes", twoLobes, {0.2f, 0.7f, 0.4f, 0.3f}, {0.3f, 0.7f, 0.6f, 0.3f}}}) {
+        const auto model = brdf::createBrdfModelFromInfo(c.model);
+        Material material{{1.5f}, {0.5f}, {0.5f}, {}, {}, c.before};
+        CoatChange change = makeChange(*model, material);
+        change.slopes = makeConstantSlopeMapping(1.0f);
+        refitTexels(change, material.texels(), 0, 1);
+        for (size_t i = 0; i < c.after.size(); ++i)
+            EXPECT_FLOAT_EQ(material.lobes[i], c.after[i]) << c.name << ", parameter " << i;
     }
 }
 

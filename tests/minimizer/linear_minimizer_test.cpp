@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "minimizer/linear_minimizer.h"
+#include "minimizer/normal_equations.h"
 
 namespace zel::minimizer {
 namespace {
@@ -147,6 +148,26 @@ TEST(LinearMinimizer, LeastAbsoluteResidualsIgnoreAFewThatAreFarOff)
 
     const System negative{{{1, -3}, {1, -2}, {1, 0.5f}}};
     EXPECT_EQ(solve(*createLinearMinimizer(3, 1, true, false, Norm::L1), negative)[0], 0);
+}
+
+TEST(NormalEquations, TwoUnknownsNeverBecomeNegative)
+{
+    const auto minimizer = createLinearMinimizer(3, 2, true, false);
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> uniform(-1.0f, 1.0f);
+    for (int i = 0; i < 200; ++i) {
+        System system;
+        double aa = 0, ab = 0, bb = 0, ar = 0, br = 0;
+        for (int k = 0; k < 3; ++k) {
+            const float a = uniform(random), b = uniform(random), r = uniform(random);
+            system.equations.push_back({a, b, r});
+            aa += a * a, ab += a * b, bb += b * b, ar += a * r, br += b * r;
+        }
+        const auto [x, y] = solveTwoNonNegativeUnknowns(aa, ab, bb, ar, br);
+        const Values expected = solve(*minimizer, system);
+        EXPECT_NEAR(x, expected[0], 1e-4 * (1.0 + expected[0])) << i;
+        EXPECT_NEAR(y, expected[1], 1e-4 * (1.0 + expected[1])) << i;
+    }
 }
 
 } // namespace
