@@ -86,13 +86,19 @@ struct Parameters
     }
 };
 
-/// White where a coat has no colour, in whatever colours its base has.
-ResourcePointer getCoatColor(const ZelRepresentationItem& coat, const color::ColorSpecPointer& ofBase)
+/// A colour below or in the coat. A missing one gets its default in the colours of the specular model, with
+/// which it may be multiplied.
+Parameter findColor(const CoatedItem& item, const ZelRepresentationItem& part, P parameter, bool changes)
 {
-    return coat.getKeyedChild(P::TransmissionColor)
-               ? getParameterResource(&coat, P::TransmissionColor)
-               : items::makeDefaultParameterResource(P::TransmissionColor, true, ofBase->getNumChannels(),
-                                                     ofBase);
+    const items::ZelResourceItem* child = part.getKeyedChild(parameter);
+    ResourcePointer color =
+        child ? child->getResource(changes ? ResourceCopies::Own : ResourceCopies::Shared) : nullptr;
+    if (!color) {
+        const color::ColorSpecPointer spec = getChildColorSpec(item.specular, P::SpecularColor);
+        color =
+            items::makeDefaultParameterResource(parameter, &part == item.coat, spec->getNumChannels(), spec);
+    }
+    return {color, changes};
 }
 
 Parameters findParameters(const CoatedItem& item, bool bakesCoat, const brdf::BrdfModelInfo& info,
@@ -108,7 +114,7 @@ Parameters findParameters(const CoatedItem& item, bool bakesCoat, const brdf::Br
                          changes};
     };
 
-    Parameters found{.diffuse = find(item.diffuse, P::DiffuseColor, true),
+    Parameters found{.diffuse = findColor(item, *item.diffuse, P::DiffuseColor, true),
                      .specular = find(item.specular, P::SpecularColor, true),
                      .ior = {item.iors}};
     if (item.isEnergyPreserving)
@@ -123,9 +129,9 @@ Parameters findParameters(const CoatedItem& item, bool bakesCoat, const brdf::Br
         found.lobes = find(item.specular, P::SpecularLobes, item.isRefractive);
     if (item.transmission)
         found.transmission =
-            find(item.transmission, P::TransmissionColor, bakesCoat || item.isEnergyPreserving);
+            findColor(item, *item.transmission, P::TransmissionColor, bakesCoat || item.isEnergyPreserving);
     if (bakesCoat) {
-        found.coatColor = {getCoatColor(*item.coat, found.specular.resource->colorSpec())};
+        found.coatColor = findColor(item, *item.coat, P::TransmissionColor, false);
         found.internalReflection = find(item.coat, P::InternalReflectionAmount, false);
     }
     return found;

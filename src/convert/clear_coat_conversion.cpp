@@ -39,7 +39,8 @@ void matchColorSpecs(const CoatedItem& item, bool bakesCoat)
     const auto ofSpecular = getChildColorSpec(item.specular, P::SpecularColor);
     const bool match = std::ranges::all_of(colors, [&](const auto& color) {
         const auto& [part, parameter] = color;
-        return !part->getKeyedChild(parameter) || getChildColorSpec(part, parameter)->isApprox(*ofSpecular);
+        const items::ZelResourceItem* child = part->getKeyedChild(parameter);
+        return !(child && child->isValid()) || getChildColorSpec(part, parameter)->isApprox(*ofSpecular);
     });
     if (match)
         return;

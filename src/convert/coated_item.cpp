@@ -42,9 +42,9 @@ CoatedItem findCoat(ZelRepresentationItem& item)
             return getParameterResource(found.coat, inFilter);
         const ZelRepresentationItem* specular =
             findSingleItemOfClass(layer, RepresentationKind::SpecularModel);
-        const bool isInSpecular = !(found.coat && found.coat->getKeyedChild(inTransmission));
-        return isInSpecular ? getParameterResource(specular, inSpecular)
-                            : getParameterResource(found.coat, inTransmission);
+        const items::ZelResourceItem* first =
+            found.coat ? found.coat->getKeyedChild(inTransmission) : nullptr;
+        return first && first->isValid() ? first->getResource() : getParameterResource(specular, inSpecular);
     };
     found.iors = find(P::ClearCoatIor, P::TransmissionIor, P::SpecularIor);
     found.normals = find(P::ClearCoatNormal, P::TransmissionNormal, P::SpecularNormal);

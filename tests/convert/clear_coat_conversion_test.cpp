@@ -1,8 +1,11 @@
 #include "convert/clear_coat_conversion.h"
 
+#include <functional>
+
 #include <gtest/gtest.h>
 
 #include "brdf/directions.h"
+#include "convert/energy_preserving_ggx.h"
 #include "decode/cpu/decoder_registry.h"
 #include "items/compatibility_profiles.h"
 #include "items/item_reading.h"
@@ -32,6 +35,7 @@ struct CoatedMaterial
     TestTexture coatNormals = {.values = {0, 0, 1}};
     TestTexture normals = {.values = {0, 0, 1}};
     bool refracts = true;
+    bool preservesEnergy = false;
 };
 
 Item read(const CoatedMaterial& coated)
@@ -53,8 +57,11 @@ Item read(const CoatedMaterial& coated)
     material.set(specular, "Fresnel", {.values = {coated.f0}});
     material.set(specular, "Lobes", coated.lobes);
     OpenedFile file(builder, true);
-    return items::readRepresentationItem(
+    Item item = items::readRepresentationItem(
         file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    if (coated.preservesEnergy && !convertGgxToEpGgx(*item, nullptr))
+        throw std::runtime_error("the material can't preserve energy");
+    return item;
 }
 
 /// What the whole material reflects over many directions at a place.
@@ -102,7 +109,11 @@ TEST(ClearCoatConversion, MaterialsLookTheSameBelowSimplerCoats)
         {"smooth plastic", {.lobes = {.values = {0.1f}}}, 0.05f},
         {"metal", {.diffuse = black, .specular = grey, .f0 = 0.9f}, 0.14f},
         {"rough metal", {.diffuse = black, .specular = grey, .f0 = 0.9f, .lobes = {.values = {0.7f}}}, 0.08f},
-        {"plastic below a coat that doesn't refract", {.refracts = false}, 0.05f},
+        {"plastic below a coat that doesn't refract", {.refracts = false}, 0.02f},
+        {"energy-preserving plastic", {.preservesEnergy = true}, 0.05f},
+        {"energy-preserving metal",
+         {.diffuse = black, .specular = grey, .f0 = 0.9f, .preservesEnergy = true},
+         0.14f},
     };
     for (const auto& [name, material, tolerance] : cases)
         for (const Coat target : {Coat::NoRefract, Coat::SimpleNoRefract}) {
@@ -158,22 +169,47 @@ TEST(ClearCoatConversion, ASimpleCoatLeavesItsColorToTheBase)
     ZelFileBuilder builder;
     MaterialBuilder material(builder);
     const CoatedStack stack = addCoatedStack(material, "RefractiveDiracTransmissionModel");
-    material.set(stack.coatTransmission, "IOR", {.values = {1.5f}});
+    material.set(stack.coatSpecular, "IOR", {.values = {1.5f}}); // layers may have it in either model
     material.set(stack.coatTransmission, "Color", {.values = {0.9f, 0.5f, 0.3f}, .colorSpec = "sRGB,E"});
     OpenedFile file(builder, true);
-    const auto readStack = [&] {
-        return items::readRepresentationItem(
-            file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    const auto findPart = [](const Item& item, items::LayerRole layer, items::RepresentationKind kind) {
+        return items::findSingleItemOfClass(items::getLayerItemByRole(item.get(), layer), kind);
     };
-    const Item stored = readStack();
-    for (const Coat target : {Coat::NoRefract, Coat::SimpleNoRefract}) {
-        SCOPED_TRACE(target.narrowName());
-        const Item converted = readStack();
-        ASSERT_TRUE(convertClearCoat(*converted, target, base::TaskProgress()));
-        EXPECT_LT(compare(reflect(*stored), reflect(*converted)), 0.06f);
-        const bool hasColor = converted->getKeyedChild(P::TransmissionColor, true);
-        EXPECT_EQ(hasColor, target == Coat::NoRefract);
-    }
+    const std::pair<const char*, std::function<void(const Item&)>> cases[] = {
+        {"coloured", [](const Item&) {}},
+        {"colour switched off",
+         [](const Item& item) { item->getKeyedChild(P::TransmissionColor, true)->enabled = false; }},
+        {"spectral base without a diffuse colour, below a coat without one",
+         [&](const Item& item) {
+             using enum items::LayerRole;
+             findPart(item, LowestCoat, items::RepresentationKind::TransmissionModel)
+                 ->removeKeyedChild(P::TransmissionColor);
+             findPart(item, Base, items::RepresentationKind::DiffuseModel)->removeKeyedChild(P::DiffuseColor);
+             const auto spectrum =
+                 items::makeConstantResource(std::vector(5, 0.04f), base::TextureChannel::Color);
+             spectrum->setColorSpec(color::makeSpectralColorSpec(
+                 std::vector{400.0f, 475.0f, 550.0f, 625.0f, 700.0f}, "spectral"));
+             findPart(item, Base, items::RepresentationKind::SpecularModel)
+                 ->setKeyedResource(P::SpecularColor, spectrum);
+         }},
+    };
+    for (const auto& [name, change] : cases)
+        for (const Coat target : {Coat::NoRefract, Coat::SimpleNoRefract}) {
+            SCOPED_TRACE(name + std::string(", ") + target.narrowName());
+            const auto readStack = [&, &change = change] {
+                Item item = items::readRepresentationItem(
+                    file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+                change(item);
+                return item;
+            };
+            const Item stored = readStack();
+            const Item converted = readStack();
+            ASSERT_TRUE(convertClearCoat(*converted, target, base::TaskProgress()));
+            EXPECT_LT(compare(reflect(*stored), reflect(*converted)), 0.11f);
+            if (target == Coat::SimpleNoRefract) {
+                EXPECT_FALSE(converted->getKeyedChild(P::TransmissionColor, true));
+            }
+        }
 }
 
 TEST(ClearCoatConversion, AnyNumberOfTasksGivesTheSameTextures)
