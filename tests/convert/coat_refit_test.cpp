@@ -240,6 +240,22 @@ TEST(CoatRefit, ASimpleCoatLetsLessLightThrough)
     EXPECT_FLOAT_EQ(material.diffuse[0], 0.5f * 0.96f * 0.96f * 0.8f * 0.8f * 1.1f);
 }
 
+TEST(CoatRefit, ABlackHighlightDimsLikeTheClearestChannelOfTheCoat)
+{
+    const auto model = brdf::createBrdfModelFromInfo(kEnergyPreservingGgx);
+    Material material{{1.5f}, {0.2f}, {0.0f}, {}, {0.5f}, {0.3f}};
+    CoatChange change = makeChange(*model, material);
+    change.isRefractive = false;
+    change.becomesSimple = true;
+    const float coatColor = 0.8f;
+    CoatedTexels texels = material.texels();
+    texels.newLobes = {};
+    texels.coatColor = {&coatColor, 0};
+    refitTexels(change, texels, 0, 1);
+    EXPECT_FLOAT_EQ(material.amount[0], 0.5f * 0.96f * 0.8f * 0.8f);
+    EXPECT_EQ(material.specular[0], 0.0f);
+}
+
 TEST(CoatRefit, OnlyRoughnessesGrow)
 {
     // Under the refractive index 1.5 a slope of 1 makes roughnesses half as large again. A covariance grows
