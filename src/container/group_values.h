@@ -116,8 +116,8 @@ public:
 
     bool removeDataset(const std::string& name);
     /// Numbers of `memoryType`, a scalar when there are no `extents`. A dataset of the same type and shape is
-    /// written in place and keeps its tags; any other of that name is replaced. Null `values` leave the
-    /// values unset, or as they are.
+    /// written in place and keeps its tags, unless other groups have it too; any other of that name is
+    /// replaced. Null `values` leave the values unset, or as they are.
     bool writeDataset(const std::string& name, const void* values, hid_t memoryType,
                       std::span<const uint64_t> extents = {});
     template <class T>

@@ -116,8 +116,9 @@ bool GroupValues::writeDataset(const std::string& name, const void* values, hid_
     if (!mayGrow(name, numBytes))
         return false;
 
-    if (const OpenDataset present(group_, name, settings_);
-        present && present.extents() == shape && H5Tequal(present.type(), memoryType) > 0)
+    if (const OpenDataset present(group_, name, settings_); present && present.extents() == shape &&
+                                                            H5Tequal(present.type(), memoryType) > 0 &&
+                                                            objectInfo(present.id(), ".").numLinks <= 1)
         return !values || writeValues(present.id(), memoryType, values) ||
                failed(name, "HDF5 refuses the data");
 

@@ -1,22 +1,46 @@
+#include <memory>
+#include <new>
+
 #include "container/node_registry.h"
 #include "container/zel_file.h"
 
 namespace zel::container {
 namespace {
 
-/// Copies a group with its attributes and datasets, but not the groups that it links to: HDF5 would follow
-/// these links to any depth, and a damaged file could make that deeper than the stack.
-Hdf5Handle copyWithoutGroups(hid_t source, hid_t target, const std::string& name)
+// Not by H5Ocopy: HDF5 1.10 loses its way there when the copy gets the room of something that was removed,
+// and it follows a damaged file's links until the stack ends.
+
+herr_t copyAttribute(hid_t source, const char* name, const H5A_info_t*, void* target) noexcept
 {
-    const Hdf5Handle settings(H5Pcreate(H5P_OBJECT_COPY));
-    H5Pset_copy_object(settings, H5O_COPY_SHALLOW_HIERARCHY_FLAG);
-    if (H5Ocopy(source, ".", target, name.c_str(), settings, H5P_DEFAULT) < 0)
+    const Hdf5Handle attribute(H5Aopen(source, name, H5P_DEFAULT));
+    const Hdf5Handle type(H5Aget_type(attribute)), space(H5Aget_space(attribute));
+    const Hdf5Handle copy(
+        H5Acreate2(*static_cast<const hid_t*>(target), name, type, space, H5P_DEFAULT, H5P_DEFAULT));
+    const size_t size = H5Tget_size(type) * H5Sget_simple_extent_npoints(space);
+    const std::unique_ptr<char[]> values(new (std::nothrow) char[size]);
+    if (!copy || !values || H5Aread(attribute, type, values.get()) < 0)
+        return -1;
+    const herr_t status = H5Awrite(copy, type, values.get());
+    H5Dvlen_reclaim(type, space, H5P_DEFAULT, values.get());
+    return status;
+}
+
+/// A group with the same attributes and the same links, but not those to other groups. Datasets are shared
+/// until somebody writes to one.
+Hdf5Handle copyWithoutGroups(hid_t source, hid_t target, const std::string& name, hid_t creation)
+{
+    Hdf5Handle copy(H5Gcreate_anon(target, creation, H5P_DEFAULT));
+    hid_t id = copy;
+    if (H5Aiterate2(source, H5_INDEX_NAME, H5_ITER_INC, nullptr, copyAttribute, &id) < 0)
         return {};
-    Hdf5Handle copy(H5Gopen2(target, name.c_str(), H5P_DEFAULT));
-    for (const Link& link : copy ? listLinks(copy) : std::vector<Link>())
-        if (link.type == H5L_TYPE_HARD && objectInfo(copy, link.name).type == H5O_TYPE_GROUP)
-            requireHdf5(H5Ldelete(copy, link.name.c_str(), H5P_DEFAULT));
-    return copy;
+    for (const Link& link : listLinks(source)) {
+        const bool isGroup =
+            link.type == H5L_TYPE_HARD && objectInfo(source, link.name).type == H5O_TYPE_GROUP;
+        if (!isGroup &&
+            H5Lcopy(source, link.name.c_str(), copy, link.name.c_str(), H5P_DEFAULT, H5P_DEFAULT) < 0)
+            return {};
+    }
+    return linkObject(target, name, copy, false) ? std::move(copy) : Hdf5Handle();
 }
 
 } // namespace
@@ -40,7 +64,7 @@ ZelBaseNode* ZelBaseNode::copyChild(std::string_view name, ZelBaseNode& target, 
 /// `copies`: of what has been copied so far, by the groups that they are copies of.
 ZelBaseNode* ZelBaseNode::adoptCopy(const ZelBaseNode& source, const std::string& name, Copies& copies)
 {
-    Hdf5Handle group = copyWithoutGroups(source.group_, group_, name);
+    Hdf5Handle group = copyWithoutGroups(source.group_, group_, name, settings_->groupCreation);
     if (!group)
         return nullptr;
     addPosition(name);

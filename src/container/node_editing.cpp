@@ -350,7 +350,7 @@ bool reorderLinkedChildren(ZelBaseNode& node, std::span<const uint64_t> order)
             add("LookupDestination", lookup->findTarget(), false);
         return true;
     });
-    if (!reorderEnumerationChildren(node, order))
+    if (!node.file()->reserveRoom() || !reorderEnumerationChildren(node, order))
         return false;
     return std::ranges::all_of(links, [](const StoredLink& link) {
         return writeLinkDataset(*link.holder, link.name,

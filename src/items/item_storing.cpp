@@ -207,7 +207,10 @@ bool putInOrder(const ZelMaterialItem& material, ZelMaterialNode& node)
             order[i]->nodeIndex = static_cast<int32_t>(i);
     }
     const char* const name = "IndexOfPreferredRepresentation";
-    return node.writeDataset(name, &items.front()->nodeIndex) && node.setDatasetDataType(name, {});
+    const int32_t preferred = items.front()->nodeIndex;
+    int32_t stored = -1;
+    return (node.readIntDataset(name, &stored, 1) && stored == preferred) ||
+           (node.writeDataset(name, &preferred) && node.setDatasetDataType(name, {}));
 }
 
 bool writeExampleSpectra(const color::SpectrumArray& spectra, ZelMaterialNode& material)
@@ -215,6 +218,8 @@ bool writeExampleSpectra(const color::SpectrumArray& spectra, ZelMaterialNode& m
     const auto& child = container::kExampleReflectanceSpectra;
     if (spectra.empty())
         return !material.hasChild(child.name) || material.removeChild(child.name);
+    if (color::readSpectrumArray(material.find(child)) == spectra)
+        return true;
     auto* node = material.findOrCreate(child);
     return node && color::writeSpectrumArray(*node, spectra);
 }
@@ -244,12 +249,13 @@ bool ZelMaterialItem::store(container::ZelFile& file, std::string_view name, boo
         if (version && changed && *version != item->version)
             *changed = true;
     }
-    if (!areStored || !file.reserveRoom())
+    if (!areStored)
         return false;
     created.release();
-    areStored =
-        (inProgress || putInOrder(*this, *material)) && writeExampleSpectra(exampleSpectra, *material);
+    // Old data leave their room before anything else needs some.
     material->removeUnreferencedResources(inProgress);
+    areStored = file.commit() && (inProgress || putInOrder(*this, *material)) &&
+                writeExampleSpectra(exampleSpectra, *material);
     file.updateFileVersion();
     return file.commit() && areStored;
 }

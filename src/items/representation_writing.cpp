@@ -123,7 +123,9 @@ ZelRepresentationItem* skipIdleFilters(ZelRepresentationItem* item)
     const auto isIdleFilter = [](const ZelRepresentationItem& item) {
         return (item.kind == Kind::ClearCoatFilter || item.kind == Kind::TransparencyFilter ||
                 item.kind == Kind::DisplacementFilter) &&
-               countEnabledKeyedResources(item) == 0;
+               countEnabledKeyedResources(item) == 0 &&
+               // The first car paints have a coat in any case.
+               getRepresentationClass(item, true) != RepresentationClass::CarPaint;
     };
     while (item && isIdleFilter(*item))
         item = item->children().empty() ? nullptr : item->children().front().get();
@@ -264,6 +266,8 @@ private:
     bool storeKeyedResources(const Written& written)
     {
         const auto& [item, node] = written;
+        if (!removeOtherParameters(item, node))
+            return false;
         for (const auto& [parameter, resource] : item.keyedChildren())
             if (!resource->store(node, parameter, skipsFilters_, map_))
                 return false;
@@ -289,8 +293,6 @@ private:
     bool writeRepresentationItemParameters(const ZelRepresentationItem& item, ZelRepresentationNode& node)
     {
         switch (item.kind) {
-        case Kind::DiffuseModel:
-            return node.removeDataset("Modulate"); // the colour has the tint in it
         case Kind::SpecularModel:
             return writeSpecularModel(item, node);
         case Kind::SheenModel:
@@ -321,7 +323,7 @@ private:
     bool writeSpecularModel(const ZelRepresentationItem& item, ZelRepresentationNode& node)
     {
         const bool isAnisotropic = getBoolParameter(item, "Anisotropic");
-        if (!node.removeDataset("Modulate") || !writeText(node, "Variant", item, "Variant") ||
+        if (!writeText(node, "Variant", item, "Variant") ||
             !node.writeBooleanDataset("Normalized", getBoolParameter(item, "Normalized")) ||
             !node.writeBooleanDataset("Anisotropic", isAnisotropic) ||
             (isAnisotropic && !writeText(node, "AnisotropyVariant", item, "AnisotropyVariant")))
@@ -386,12 +388,10 @@ private:
     /// The first car paints have the index of refraction as a number, which their decoders go on reading.
     static bool writeBinderIor(const ZelRepresentationItem& item, ZelBaseNode& node)
     {
-        if (!node.hasDataset("BinderIOR"))
-            return true;
         const ZelResourceItem* ior = item.getKeyedChild(RepresentationParameter::ClearCoatIor);
         const ResourcePointer resource = ior ? ior->getResource() : nullptr;
-        return resource ? writeNumber(node, "BinderIOR", resource->meanValue())
-                        : node.removeDataset("BinderIOR");
+        return !resource || !node.hasDataset("BinderIOR") ||
+               writeNumber(node, "BinderIOR", resource->meanValue());
     }
 
     static bool writeFlakes(const ZelRepresentationItem& item, ZelRepresentationNode& node)

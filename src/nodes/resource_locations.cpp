@@ -5,6 +5,7 @@
 
 #include "base/names.h"
 #include "base/text.h"
+#include "container/node_editing.h"
 #include "container/node_paths.h"
 #include "nodes/color_spec_datasets.h"
 #include "nodes/resource_nodes.h"
@@ -49,11 +50,17 @@ Node* createResource(ZelResourceCollectionNode& resources, std::string_view path
     if (names.empty() || std::ranges::count(names, ".."))
         return nullptr;
     ZelResourceNode* parent = &resources;
+    container::DraftNode created; // the first collection that had to be
     for (size_t i = 0; parent && i + 1 < names.size(); ++i) {
         ZelResourceNode* next = findResourceNode(parent, names[i]);
         parent = next ? next : parent->findOrCreate(TypedChild<ZelResourceCollectionNode>{names[i]});
+        if (!next && !created)
+            created.reset(parent);
     }
-    return parent ? parent->findOrCreate(TypedChild<Node>{names.back()}) : nullptr;
+    Node* resource = parent ? parent->findOrCreate(TypedChild<Node>{names.back()}) : nullptr;
+    if (resource)
+        created.release();
+    return resource;
 }
 
 using Rename = std::string (*)(const std::string& location, uint64_t number);

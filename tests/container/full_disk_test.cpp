@@ -1,7 +1,5 @@
 #include <fcntl.h>
 #include <sys/resource.h>
-#include <sys/statvfs.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <csignal>
@@ -14,27 +12,15 @@
 #include "container/journal.h"
 #include "container/zel_file.h"
 #include "support/captured_log.h"
+#include "support/claimed_room.h"
 #include "support/temporary_folder.h"
 #include "support/zel_file_builder.h"
-
-/// What the disk of all tests here claims to have free, unless it is negative.
-static int64_t claimedRoom = -1;
-
-// std::filesystem::space asks it.
-extern "C" [[gnu::visibility("default")]] int statvfs(const char* path, struct statvfs* status) noexcept
-{
-    const int folder = open(path, O_RDONLY | O_CLOEXEC);
-    const int result = fstatvfs(folder, status);
-    close(folder);
-    if (claimedRoom >= 0)
-        status->f_bavail = claimedRoom / status->f_frsize;
-    return result;
-}
 
 namespace zel::container {
 namespace {
 
 using test::CapturedLog;
+using test::claimedRoom;
 
 std::string readBytes(const std::filesystem::path& path)
 {

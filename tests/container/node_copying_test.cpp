@@ -25,6 +25,25 @@ std::string describe(const ZelBaseNode& node)
     return text + ")";
 }
 
+void addTextAttribute(hid_t group, const char* name, const char* text)
+{
+    const Hdf5Handle type(H5Tcopy(H5T_C_S1)), space(H5Screate(H5S_SCALAR));
+    H5Tset_size(type, H5T_VARIABLE);
+    const Hdf5Handle attribute(H5Acreate2(group, name, type, space, H5P_DEFAULT, H5P_DEFAULT));
+    requireHdf5(H5Awrite(attribute, type, &text));
+}
+
+std::string readTextAttribute(hid_t group, const char* name)
+{
+    const Hdf5Handle attribute(H5Aopen(group, name, H5P_DEFAULT));
+    const Hdf5Handle type(H5Aget_type(attribute)), space(H5Aget_space(attribute));
+    char* text = nullptr;
+    requireHdf5(H5Aread(attribute, type, &text));
+    const std::string copy = text;
+    H5Dvlen_reclaim(type, space, H5P_DEFAULT, &text);
+    return copy;
+}
+
 class NodeCopying : public test::OpenedTree
 {
 };
@@ -39,6 +58,7 @@ TEST_P(NodeCopying, TakesAllAlongInItsOrder)
     source.group("later").attribute("zel.type", "org.zelmd.OfALaterLibrary");
     source.group("b").hardLink("a", source.group("a"));
     source.group("b").hardLink("up", source);
+    addTextAttribute(source.id(), "note", "a text of variable length");
     ZelRegularNode& root = open(builder);
     CapturedLog log;
     ZelBaseNode& from = *root.getChild("from");
@@ -60,6 +80,7 @@ TEST_P(NodeCopying, TakesAllAlongInItsOrder)
     std::string text;
     EXPECT_TRUE(stored.resolveRelativePath("b/a")->readLatin1StringDataset("text", text));
     EXPECT_EQ(text, "new") << "still one group";
+    EXPECT_EQ(readTextAttribute(stored.group(), "note"), "a text of variable length");
     EXPECT_GT(H5Aexists(stored.getChild("a")->group(), "other"), 0);
     EXPECT_GT(H5Aexists(stored.getChild("later")->group(), "zel.type"), 0);
     float values[2] = {};

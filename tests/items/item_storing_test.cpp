@@ -4,12 +4,14 @@
 #include <gtest/gtest.h>
 
 #include "container/material_node.h"
+#include "container/node_walk.h"
 #include "items/described_items.h"
 #include "items/item_reading.h"
 #include "items/material_item.h"
 #include "items/resource_storing.h"
 #include "nodes/representation_nodes.h"
 #include "support/captured_log.h"
+#include "support/claimed_room.h"
 #include "support/opened_tree.h"
 
 namespace zel::items {
@@ -101,6 +103,7 @@ TEST_P(ItemStoring, OnlyWhatItemsKnowIsReplaced)
     MaterialBuilder material(builder);
     const auto svbrdf = material.addSvbrdf();
     material.set(svbrdf.diffuse, "Color", {.values = {1, 2, 3}, .colorSpec = "sRGB,E"});
+    material.set(svbrdf.diffuse, "Normal", {.values = {0, 0, 1}});
     material.set(svbrdf.specular, "Fresnel", {.values = {0.5f}});
     addOperand(svbrdf.representation, "2", "CharlieSheenModel");
     svbrdf.representation.group("@PreviewImages", "Collection<MipMap>").group("default", "MipMap");
@@ -110,6 +113,7 @@ TEST_P(ItemStoring, OnlyWhatItemsKnowIsReplaced)
     ZelMaterialItem item = readMaterial();
     ZelRepresentationItem& whole = *item.representations()[0];
     whole.removeChild(2);
+    whole.children()[0]->removeKeyedChild(P::DiffuseNormal);
     whole.children()[1]->removeKeyedChild(P::SpecularFresnel);
     whole.children()[1]->parameters["Fresnel"] = false;
     whole.children()[1]->parameters.erase("FresnelVariant");
@@ -217,6 +221,86 @@ TEST_P(ItemStoring, EditsInProgressHaveRepresentationsAndResourcesOfTheirOwn)
               describe(*item.representations()[0]));
 }
 
+std::vector<std::string> listPaths(ZelFile& file)
+{
+    std::vector<std::string> paths;
+    container::walkNodes(*file.root(), [&](const container::ZelBaseNode& node) {
+        paths.push_back(node.getPath());
+        return true;
+    });
+    return paths;
+}
+
+TEST_P(ItemStoring, WhatFilesCantHoldIsRefusedAndChangesNothing)
+{
+    const auto append = [](ZelRepresentationItem& item, RepresentationKind kind) -> ZelRepresentationItem& {
+        return *item.appendChild(std::make_unique<ZelRepresentationItem>(kind, Version{1, 0, 0}));
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void(ZelRepresentationItem&)> change;
+        std::string reason = "";
+    } cases[] = {
+        {"a part that couldn't be read, at another place",
+         [&](auto& item) { append(item, RepresentationKind::Other).name = "org.zelmd.CarpaintFlakes"; }},
+        {"a model for fits alone",
+         [&](auto& item) { item.children()[1]->parameters["Model"] = L"Gaussian2"; },
+         "error: Gaussian2 model not intended for storage in Zel file"},
+        {"layers that aren't there",
+         [&](auto& item) { append(append(item, RepresentationKind::Layered), RepresentationKind::Svbrdf); }},
+        {"two inputs",
+         [&](auto& item) {
+             ZelRepresentationItem& filter = append(item, RepresentationKind::TransparencyFilter);
+             filter.setKeyedResource(P::TransparencyAlpha,
+                                     makeConstantResource({{0.5f}}, base::TextureChannel::Alpha));
+             append(filter, RepresentationKind::Svbrdf);
+             append(filter, RepresentationKind::Svbrdf);
+         }},
+        {"no data", [&](auto& item) { item.children()[1]->setKeyedResource(P::SpecularNormal, nullptr); }},
+        {"no table", [&](auto& item) { append(item, RepresentationKind::FlakesBtf); },
+         "invalid map<K, T> key"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        ZelFileBuilder builder;
+        MaterialBuilder material(builder);
+        material.set(material.addSvbrdf().diffuse, "Color", {.values = {1, 2, 3}, .colorSpec = "sRGB,E"});
+        open(builder);
+        const std::vector<std::string> paths = listPaths(*file_);
+        ZelMaterialItem item = readMaterial();
+        const std::string before = describe(*item.representations()[0]);
+        item.representations()[0]->children()[0]->setKeyedResource(
+            P::DiffuseColor, makeConstantResource({{4.0f, 5.0f, 6.0f}}, base::TextureChannel::Color));
+        test.change(*item.representations()[0]);
+
+        test::CapturedLog log;
+        std::string reason;
+        try {
+            EXPECT_FALSE(store(item, *file_, "Fabric", false));
+        } catch (const std::runtime_error& error) {
+            reason = error.what();
+        }
+        for (const std::string& message : log.take())
+            reason += message;
+        EXPECT_EQ(reason, test.reason);
+        EXPECT_EQ(listPaths(*file_), paths);
+        EXPECT_EQ(describe(*readRepresentationItem(representationOf(*file_))), before);
+    }
+}
+
+TEST_P(ItemStoring, ReadOnlyFilesStayAsTheyAre)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder(builder).addSvbrdf();
+    open(builder, true);
+    ZelMaterialItem item = readMaterial();
+    test::CapturedLog log;
+    EXPECT_FALSE(store(item, *file_, "Fabric", false));
+    EXPECT_FALSE(store(item, *file_, "New", true));
+    EXPECT_TRUE(log.take().empty());
+}
+
 TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilter)
 {
     ZelFileBuilder builder;
@@ -288,6 +372,69 @@ TEST_P(ItemStoring, VersionsFollowWhatIsStored)
         EXPECT_EQ(changed, test.stored != test.own);
         EXPECT_TRUE((reopen(), file_->isUsable()));
     }
+}
+
+/// Each store uses room that the one before has freed.
+TEST_P(ItemStoring, ManyStoresInOneSessionGoWell)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder(builder).addSvbrdf();
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    ZelRepresentationItem& diffuse = *item.representations()[0]->children()[0];
+    for (int i = 0; i < 40; ++i) {
+        const uint64_t width = 40 + 7 * (i % 5);
+        diffuse.setKeyedResource(P::DiffuseColor,
+                                 makeTexture({{{width, 20, 3, Floats(width * 60, static_cast<float>(i))}}},
+                                             {10, 10}, base::TextureChannel::Color,
+                                             color::defaultSrgbColorSpec()));
+        ASSERT_TRUE(store(item, *file_, "Fabric", false)) << i;
+    }
+    const std::string expected = describe(*item.representations()[0]);
+    reopen();
+    EXPECT_EQ(describe(*readRepresentationItem(representationOf(*file_))), expected);
+}
+
+/// Each time, the room ends one write later.
+TEST_P(ItemStoring, AFullDiskLeavesTheOldRepresentationOrTheNewOne)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto svbrdf = material.addSvbrdf();
+    material.set(svbrdf.diffuse, "Color", {.values = {1, 2, 3}, .colorSpec = "sRGB,E"});
+    material.set(svbrdf.specular, "Lobes", {.width = 2, .values = {0.5f, 0.25f}, .sizeMM = 10});
+
+    bool isStored = false;
+    int numFailures = 0;
+    for (; !isStored && !HasFailure(); ++numFailures) {
+        SCOPED_TRACE(numFailures);
+        open(builder);
+        const std::vector<std::string> paths = listPaths(*file_);
+        ZelMaterialItem item = readMaterial();
+        ZelRepresentationItem& whole = *item.representations()[0];
+        const std::string before = describe(whole);
+        whole.children()[0]->setKeyedResource(
+            P::DiffuseColor, makeConstantResource({{4.0f, 5.0f, 6.0f}}, base::TextureChannel::Color));
+        whole.children()[1]->parameters["NumLobes"] = 2;
+        const std::string after = describe(whole);
+        const auto& newColor = *whole.children()[0]->getKeyedChild(P::DiffuseColor);
+
+        test::CapturedLog log;
+        test::numTrueAnswers = numFailures;
+        test::claimedRoom = 0;
+        isStored = store(item, *file_, "Fabric", false);
+        test::claimedRoom = -1;
+        const std::string stored = describe(*readRepresentationItem(representationOf(*file_)));
+        if (stored == before && !isStored) {
+            EXPECT_EQ(newColor.locations, std::vector<std::string>());
+            EXPECT_EQ(listPaths(*file_), paths);
+        } else {
+            EXPECT_EQ(stored, after);
+        }
+        reopen();
+        EXPECT_EQ(describe(*readRepresentationItem(representationOf(*file_))), stored);
+    }
+    EXPECT_GT(numFailures, 10);
 }
 
 } // namespace
