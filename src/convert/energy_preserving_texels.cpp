@@ -116,7 +116,7 @@ LightBudget shareLight(float f0, float specular, float diffuse, float transmitte
 {
     LightBudget budget;
     const float reflected = f0 * specular;
-    const float mostTransmitted = std::clamp(1.0f - reflected, 0.995f, 1.0f);
+    const float mostTransmitted = 1.0f - limit(reflected, 0.005f);
     budget.reflectable = 1.0f - limit(transmitted, mostTransmitted);
     const float mostDiffuse = budget.reflectable - limit(reflected, budget.reflectable);
     const float mostSpecular = 1.0f - limit(diffuse, mostDiffuse);
@@ -177,10 +177,10 @@ uint64_t takeOutSpecularLoss(const EnergyPreservingSpecular& specular, const Tex
     float* texel = diffuse.data();
     changeBelow(specular, diffuse, [&](uint64_t index, float share) {
         const float strongest = strongestAt(transmission, index);
-        float fitting = 1.0f;
+        // Below a specular part that lets nothing through nothing is seen, so it may as well be black.
+        float fitting = share > 0.0f ? 1.0f : 0.0f;
         bool isLimited = false;
         for (uint64_t c = 0; c < numChannels; ++c) {
-            // Below a specular part that lets nothing through nothing is seen, so it may as well be black.
             const float transmitted = isByChannel ? texelAt(transmission, index)[c] : strongest;
             const float left = share > 0.0f ? std::max(1.0f - transmitted, 0.0f) : 0.0f;
             texel[c] = share > 0.0f ? texel[c] / share : texel[c];
@@ -190,7 +190,7 @@ uint64_t takeOutSpecularLoss(const EnergyPreservingSpecular& specular, const Tex
             isLimited |= scattered > left + kLightTolerance;
         }
         for (uint64_t c = 0; c < numChannels && fitting < 1.0f; ++c)
-            texel[c] *= fitting;
+            texel[c] = fitting > 0.0f ? texel[c] * fitting : 0.0f; // of infinite light, too
         numLimited += isLimited;
         texel += numChannels;
     });

@@ -73,14 +73,13 @@ FactoredResource getParameterResourceAndFactor(const ZelRepresentationItem* item
 
 namespace {
 
-/// Visits the item and its operands, parents first, until `visit` answers true.
-template <class Visit>
-bool visitResourceItems(ZelResourceItem* item, const Visit& visit)
+/// That of the item, or else of its operands.
+color::ColorSpecPointer findColorSpec(const ZelResourceItem& item)
 {
-    return item && ((item->resource() && visit(*item)) ||
-                    std::ranges::any_of(item->operands(), [&](const auto& operand) {
-                        return visitResourceItems(operand.get(), visit);
-                    }));
+    color::ColorSpecPointer found = item.resource() ? item.resource()->colorSpec() : nullptr;
+    for (size_t i = 0; i < item.operands().size() && !found; ++i)
+        found = findColorSpec(*item.operands()[i]);
+    return found;
 }
 
 } // namespace
@@ -88,25 +87,28 @@ bool visitResourceItems(ZelResourceItem* item, const Visit& visit)
 color::ColorSpecPointer getChildColorSpec(const ZelRepresentationItem* item,
                                           RepresentationParameter parameter)
 {
-    color::ColorSpecPointer found;
-    visitResourceItems(item ? item->getKeyedChild(parameter) : nullptr, [&](const ZelResourceItem& child) {
-        found = child.resource()->colorSpec();
-        return found != nullptr;
-    });
+    const ZelResourceItem* child = item ? item->getKeyedChild(parameter) : nullptr;
+    const color::ColorSpecPointer found = child ? findColorSpec(*child) : nullptr;
     return found ? found : color::defaultSrgbColorSpec();
 }
 
 void convertChildResourcesToColorSpec(ZelRepresentationItem* item, RepresentationParameter parameter,
                                       const color::ColorSpecPointer& target, ConvertedResources& converted)
 {
-    visitResourceItems(item ? item->getKeyedChild(parameter) : nullptr, [&](ZelResourceItem& child) {
-        const auto [entry, isNew] = converted.try_emplace(child.resource());
+    ZelResourceItem* child = item ? item->getKeyedChild(parameter) : nullptr;
+    if (!child || child->operands().empty()) {
+        if (!child || !child->resource())
+            return;
+        const auto [entry, isNew] = converted.try_emplace(child->resource());
         if (isNew)
-            entry->second = convertResourceColorSpec(*child.resource(), target);
+            entry->second = convertResourceColorSpec(*child->resource(), target);
         if (entry->second)
-            child.setResource(entry->second);
-        return false;
-    });
+            child->setResource(entry->second);
+    } else if (const ResourcePointer whole = child->getResource()) {
+        // Channels that were multiplied there aren't those of the target.
+        const ResourcePointer inTarget = convertResourceColorSpec(*whole, target);
+        item->setKeyedResource(parameter, inTarget ? inTarget : whole);
+    }
 }
 
 PixelSize maxPixelSizeOf(std::span<const ResourcePointer> resources)

@@ -46,7 +46,7 @@ color::ColorSpecPointer getChildColorSpec(const ZelRepresentationItem* item,
 
 /// Converted resources by their originals: what was shared before is converted once and shared again.
 using ConvertedResources = std::map<ResourcePointer, ResourcePointer>;
-/// Resources that can't be converted stay as they are.
+/// Resources that can't be converted stay as they are. Products become a single resource.
 void convertChildResourcesToColorSpec(ZelRepresentationItem* item, RepresentationParameter parameter,
                                       const color::ColorSpecPointer& target, ConvertedResources& converted);
 

@@ -65,11 +65,11 @@ TEST(ParameterResources, AProductIsTakenApart)
 TEST(ParameterResources, SharedColorsAreConvertedOnce)
 {
     const auto& xyz = color::defaultXyzColorSpec();
-    const auto blue = makeTexture({{{1, 1, 2, {1, 1}}}, {{1, 1, 1, {1}}}}, {}, TextureChannel::Color,
-                                  color::defaultSrgbColorSpec());
+    const auto white = makeTexture({{{1, 1, 2, {1, 1}}}, {{1, 1, 1, {1}}}}, {}, TextureChannel::Color,
+                                   color::defaultSrgbColorSpec());
     ZelRepresentationItem item(RepresentationKind::SpecularModel, {1, 0, 0});
-    item.setKeyedResource(P::DiffuseColor, blue);
-    item.setKeyedResource(P::SpecularColor, blue, blue);
+    item.setKeyedResource(P::DiffuseColor, white);
+    item.setKeyedResource(P::SpecularColor, white);
     ConvertedResources converted;
     for (const P parameter : {P::DiffuseColor, P::SpecularColor, P::SheenColor})
         convertChildResourcesToColorSpec(&item, parameter, xyz, converted);
@@ -77,12 +77,29 @@ TEST(ParameterResources, SharedColorsAreConvertedOnce)
     const ResourcePointer result = item.getKeyedChild(P::DiffuseColor)->resource();
     EXPECT_EQ(getChildColorSpec(&item, P::SpecularColor), xyz);
     EXPECT_EQ(getChildColorSpec(&item, P::SheenColor), color::defaultSrgbColorSpec());
-    for (const auto& operand : item.getKeyedChild(P::SpecularColor)->operands())
-        EXPECT_EQ(operand->resource(), result);
+    EXPECT_EQ(item.getKeyedChild(P::SpecularColor)->resource(), result);
     // White is (1, 1, 1) in both, though it came from two planes.
     for (const float value : valuesOf(result->loadTexture({})))
         EXPECT_NEAR(value, 1, 1e-5f);
-    EXPECT_EQ(blue->colorSpec(), color::defaultSrgbColorSpec());
+    EXPECT_EQ(white->colorSpec(), color::defaultSrgbColorSpec());
+}
+
+TEST(ParameterResources, TintedColorsKeepTheirColorInAnotherSpecification)
+{
+    const auto& srgb = color::defaultSrgbColorSpec();
+    const auto orange = makeTexture({{{1, 1, 3, {1, 0.5f, 0}}}}, {10, 10}, TextureChannel::Color, srgb);
+    const auto green = makeConstantResource(Floats{0, 1, 0.25f}, TextureChannel::Color);
+    green->setColorSpec(srgb);
+    ZelRepresentationItem item(RepresentationKind::DiffuseModel, {1, 0, 0});
+    item.setKeyedResource(P::DiffuseColor, orange, green);
+    ConvertedResources converted;
+    convertChildResourcesToColorSpec(&item, P::DiffuseColor, color::defaultXyzColorSpec(), converted);
+
+    const ResourcePointer result = item.getKeyedChild(P::DiffuseColor)->getResource();
+    EXPECT_EQ(result->colorSpec(), color::defaultXyzColorSpec());
+    const Floats back = valuesOf(result->loadTexture({.colorSpec = srgb}));
+    for (int channel = 0; channel < 3; ++channel)
+        EXPECT_NEAR(back[channel], channel == 1 ? 0.5f : 0, 1e-5f);
 }
 
 TEST(ParameterResources, TexturesMeetAtTheLargestSize)
