@@ -62,13 +62,14 @@ struct Parameter
 /// Those of the base, and then what is known of its coat.
 struct Parameters
 {
-    Parameter diffuse = {}, specular = {}, specularAmount = {}, fresnel = {}, lobes = {}, transmission = {};
+    Parameter diffuse = {}, specular = {}, specularAmount = {}, fresnel = {}, transmission = {}, lobes = {};
     Parameter ior = {}, coatColor = {}, internalReflection = {};
 
+    /// The first that tells where its rows begin decides for those that don't.
     std::array<Parameter*, 9> all()
     {
-        return {&diffuse,      &specular, &specularAmount, &fresnel,           &lobes,
-                &transmission, &ior,      &coatColor,      &internalReflection};
+        return {&diffuse, &specular, &specularAmount, &fresnel,           &transmission,
+                &lobes,   &ior,      &coatColor,      &internalReflection};
     }
     CoatedTexels texels()
     {
