@@ -227,6 +227,15 @@ bool reserveRoom(hid_t file)
     return flush(file).changing->reserveRoom(kSpareRoom);
 }
 
+uint64_t countFreeBytes(hid_t file)
+{
+    const hssize_t freeInHdf5 = H5Fget_freespace(file);
+    uint64_t count = freeInHdf5 > 0 ? freeInHdf5 : 0;
+    for (const auto& [address, end] : openFileOf(file).freeParts.parts())
+        count += end - address;
+    return count;
+}
+
 bool commitChanges(hid_t file)
 {
     const QuietHdf5 quiet;

@@ -60,12 +60,14 @@ Hdf5Handle requireOpened(hid_t id)
 
 } // namespace
 
-Hdf5Handle createHdf5File(const std::filesystem::path& path)
+Hdf5Handle createHdf5File(const std::filesystem::path& path, unsigned linkOrder)
 {
     const QuietHdf5 quiet;
     const Hdf5Handle access = makeFileAccess();
     checkHdf5Status("Set HDF5 file driver", useFileDriver(access));
-    return requireOpened(H5Fcreate(path.string().c_str(), H5F_ACC_EXCL, H5P_DEFAULT, access));
+    const Hdf5Handle creation(H5Pcreate(H5P_FILE_CREATE));
+    H5Pset_link_creation_order(creation, linkOrder);
+    return requireOpened(H5Fcreate(path.string().c_str(), H5F_ACC_EXCL, creation, access));
 }
 
 Hdf5Handle openHdf5File(const std::filesystem::path& path, bool readOnly)

@@ -8,6 +8,7 @@
 #include "base/names.h"
 #include "container/attribute_values.h"
 #include "container/file_driver.h"
+#include "container/file_packing.h"
 #include "container/format_version.h"
 #include "container/hdf5_file.h"
 #include "container/material_node.h"
@@ -73,8 +74,12 @@ ZelFile::~ZelFile()
     const bool isChanging = root_ && !isReadOnly() && H5Iis_valid(hdf5File_) > 0; // until a host's H5close
     releaseNodes();
     try {
+        const bool hasChanged = isChanging && settings_->numWrites > 0;
+        const bool isLooselyPacked = hasChanged && container::isLooselyPacked(hdf5File_);
         if (isChanging && !closeChanged(std::move(hdf5File_)))
             reportFullDisk();
+        else if (isLooselyPacked)
+            packFile(settings_->path);
     } catch (...) {
     }
     close();

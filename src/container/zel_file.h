@@ -52,7 +52,8 @@ public:
 
     // Changes wait until `commit` brings them to the disk, all of them or none: a process that is killed, or
     // a disk without room, leaves the file as it was after the last one. To replace something, write what is
-    // new beside it, ask `reserveRoom`, exchange the two and `commit`.
+    // new beside it, ask `reserveRoom`, exchange the two and `commit`. The room that the old data leave is
+    // used again, and a file that has much of it is packed when it closes.
 
     /// Whether `commit` will find room for all changes so far, and for a few small ones more.
     bool reserveRoom();

@@ -1,0 +1,127 @@
+#include "container/file_packing.h"
+
+#include <algorithm>
+#include <map>
+#include <random>
+#include <sstream>
+
+#include <gtest/gtest.h>
+
+#include "container/hdf5_objects.h"
+#include "support/zel_file_builder.h"
+
+namespace zel::container {
+namespace {
+
+/// Everything that HDF5 tells about an object and those below it, each under its first path.
+class Description
+{
+public:
+    explicit Description(const std::filesystem::path& path)
+    {
+        const Hdf5Handle file(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
+        describe(file, "/");
+    }
+    std::string text() const { return text_.str(); }
+
+private:
+    void describeValues(const Hdf5Handle& type, const Hdf5Handle& space, const auto& read)
+    {
+        const size_t count = H5Sget_simple_extent_npoints(space);
+        std::vector<char> values(count * H5Tget_size(type));
+        read(values.data());
+        if (H5Tis_variable_str(type) > 0)
+            for (size_t i = 0; i < count; ++i)
+                text_ << " " << reinterpret_cast<char**>(values.data())[i];
+        else
+            text_ << " " << std::hash<std::string_view>()({values.data(), values.size()});
+        H5Dvlen_reclaim(type, space, H5P_DEFAULT, values.data());
+    }
+
+    void describe(hid_t parent, const std::string& name)
+    {
+        const ObjectInfo info = objectInfo(parent, name);
+        const auto [first, isNew] = known_.try_emplace(info.id, known_.size());
+        text_ << name << " is " << first->second << " of type " << info.type << "\n";
+        if (!isNew)
+            return;
+        const Hdf5Handle object(H5Oopen(parent, name.c_str(), H5P_DEFAULT));
+        for (int i = 0; i < H5Aget_num_attrs(object); ++i) {
+            const Hdf5Handle attribute(
+                H5Aopen_by_idx(object, ".", H5_INDEX_NAME, H5_ITER_INC, i, H5P_DEFAULT, H5P_DEFAULT));
+            char label[100];
+            H5Aget_name(attribute, sizeof label, label);
+            text_ << "@" << label;
+            const Hdf5Handle type(H5Aget_type(attribute));
+            describeValues(type, Hdf5Handle(H5Aget_space(attribute)),
+                           [&](void* to) { H5Aread(attribute, type, to); });
+            text_ << "\n";
+        }
+        if (info.type == H5O_TYPE_DATASET) {
+            const Hdf5Handle type(H5Dget_type(object));
+            describeValues(type, Hdf5Handle(H5Dget_space(object)),
+                           [&](void* to) { H5Dread(object, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, to); });
+            return;
+        }
+        std::vector<Link> links = listLinks(object);
+        std::ranges::stable_sort(links, {}, &Link::creationOrder);
+        for (const Link& link : links) {
+            text_ << "link of type " << link.type << " ";
+            if (link.type == H5L_TYPE_HARD)
+                describe(object, link.name);
+            else
+                text_ << link.name << "\n";
+        }
+        text_ << "end of " << name << "\n";
+    }
+
+    std::ostringstream text_;
+    std::map<ObjectInfo::Id, size_t> known_;
+};
+
+std::vector<float> makeNoise()
+{
+    std::mt19937 random;
+    std::vector<float> values(100'000);
+    for (float& value : values)
+        value = static_cast<float>(random());
+    return values;
+}
+
+TEST(FilePacking, FilesGetShorterAndKeepTheirContent)
+{
+    test::TemporaryFolder folder;
+    const auto path = folder / "file.zel";
+    {
+        test::ZelFileBuilder builder;
+        const auto noise = makeNoise();
+        const auto material = builder.group("@Materials", "Collection<Material>").group("Later", "Material");
+        builder.group("@Materials").group("Earlier", "Material").hardLink("shared", material);
+        material.set("Removed", noise).set("Data", noise, {100, 1000}).set("Half", Imath::half(1));
+        material.list("Texts", {"one", "another"}).set("Text", "\xc3\xa4").attribute("number", 7);
+        material.softLink("soft", "/somewhere").externalLink("external", "other.zel", "/");
+        material.group("Empty", "Regular").attribute("text", "value");
+        builder.save(path);
+    }
+    std::filesystem::permissions(path,
+                                 std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+    const auto alias = folder / "alias.zel";
+    std::filesystem::create_symlink(path, alias);
+    {
+        const Hdf5Handle file(H5Fopen(path.c_str(), H5F_ACC_RDWR, H5P_DEFAULT));
+        H5Ldelete(file, "org.zelmd.Materials/Later/Removed", H5P_DEFAULT);
+    }
+
+    const auto size = std::filesystem::file_size(path);
+    const std::string content = Description(path).text();
+    packFile(alias);
+    EXPECT_EQ(Description(path).text(), content);
+    EXPECT_LT(std::filesystem::file_size(path), size * 0.6);
+    EXPECT_EQ(std::filesystem::status(path).permissions(),
+              std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+    EXPECT_TRUE(std::filesystem::is_symlink(alias));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path.parent_path()), {}), 2);
+}
+
+} // namespace
+} // namespace zel::container
