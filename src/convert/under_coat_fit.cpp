@@ -93,6 +93,8 @@ float UnderClearCoatBRDFConverter::evaluateSchlickWeight(const brdf::DirectionPa
 
 void UnderClearCoatBRDFConverter::updateIor(float ior)
 {
+    // 1 - cosine shrinks by the square of the index or more, and the weight is its fifth power.
+    schlickBelowCoat_ = std::pow(ior, -10.0f);
     for (FitPair& pair : pairs_) {
         pair.before = packRefractedRecord(model_, ior, pair.light, pair.view);
         pair.after.weight = evaluateStraightTransmission(ior, pair.light, pair.view);
@@ -235,7 +237,9 @@ void UnderClearCoatBRDFConverter::fitSpecular(const TexelBlock& block, const Val
         }
         const auto [x, y] = minimizer::solveTwoNonNegativeUnknowns(aa[t], ab[t], bb[t], ar[t], br[t]);
         specular[t] = x;
-        grazing[t] = x * block.specular[1][t] / (block.specularEnergyFactor[t] * block.specularLevel[t]) + y;
+        const float along = block.specular[1][t] / block.specularLevel[t];
+        // The fits see next to nothing of a smooth highlight from the side, and would let it rise at will.
+        grazing[t] = std::min(x * along / block.specularEnergyFactor[t] + y, x * (along + schlickBelowCoat_));
     }
 }
 

@@ -83,6 +83,8 @@ private:
     void fitSpecular(const TexelBlock& block, const Values& diffuse, Values& specular, Values& grazing) const;
 
     const brdf::LambertBasedBrdfModel& model_;
+    /// The most that is left of Schlick's weight, since light never grazes below a coat.
+    float schlickBelowCoat_ = 1.0f;
     std::vector<FitPair> pairs_;
     const int normal_; ///< the pair along the normal, which ends the first fit and starts the second
     // The lobes of all pairs.

@@ -157,6 +157,18 @@ TEST(CoatRefit, MaterialsReflectLikeBeforeUnderTheirNewCoat)
         }
 }
 
+TEST(CoatRefit, HighlightsDoNotRiseAtGrazingAnglesWhateverTheRoughness)
+{
+    const auto model = brdf::createBrdfModelFromInfo(kGgx);
+    for (const float roughness : {0.02f, 0.05f, 0.1f, 0.3f}) {
+        Material plastic{{1.5f}, {0.2f}, {1.0f}, {0.04f}, {}, {roughness}};
+        refitTexels(makeChange(*model, plastic), plastic.texels(), 0, 1);
+        // Below the coat no direction is further than 42 degrees from the normal: Schlick's weight is 0.001.
+        EXPECT_GT(plastic.f0[0], 0.6f) << roughness;
+        EXPECT_NEAR(plastic.f0[0] * plastic.specular[0], 0.09f, 0.01f) << roughness;
+    }
+}
+
 /// Texels of all kinds, with `numIors` different refractive indices in turn.
 Material makeTexels(int numTexels, int numIors)
 {
