@@ -27,7 +27,9 @@ bool bendsLight(const items::Resource& iors)
            std::any_of(texture->data(), texture->dataEnd(), [](float ior) { return limitIor(ior) != 1.0f; });
 }
 
-/// Colours that the refit multiplies with one another get the same specification, if they don't have it.
+/// Colours that the refit multiplies with one another get the same specification, if they don't have it. For
+/// the colour of a coat it mustn't be XYZ: products of its channels are other colours than those of light
+/// that passes two filters.
 void matchColorSpecs(const CoatedItem& item, bool bakesCoat)
 {
     std::vector<std::pair<ZelRepresentationItem*, P>> colors;
@@ -37,10 +39,12 @@ void matchColorSpecs(const CoatedItem& item, bool bakesCoat)
         for (const P parameter : {P::TransmissionColor, P::TransmissionSpecularColor})
             colors.emplace_back(item.transmission, parameter);
     const auto ofSpecular = getChildColorSpec(item.specular, P::SpecularColor);
+    const bool isXyz = ofSpecular->isApprox(*color::defaultXyzColorSpec());
     const bool match = std::ranges::all_of(colors, [&](const auto& color) {
         const auto& [part, parameter] = color;
         const items::ZelResourceItem* child = part->getKeyedChild(parameter);
-        return !(child && child->isValid()) || getChildColorSpec(part, parameter)->isApprox(*ofSpecular);
+        return !(child && child->isValid()) ||
+               (getChildColorSpec(part, parameter)->isApprox(*ofSpecular) && !(isXyz && part == item.coat));
     });
     if (match)
         return;

@@ -10,6 +10,7 @@
 #include "items/compatibility_profiles.h"
 #include "items/item_reading.h"
 #include "items/layers.h"
+#include "items/parameter_resources.h"
 #include "support/captured_log.h"
 #include "support/coated_stack.h"
 #include "support/material_builder.h"
@@ -170,7 +171,7 @@ TEST(ClearCoatConversion, ASimpleCoatLeavesItsColorToTheBase)
     MaterialBuilder material(builder);
     const CoatedStack stack = addCoatedStack(material, "RefractiveDiracTransmissionModel");
     material.set(stack.coatSpecular, "IOR", {.values = {1.5f}}); // layers may have it in either model
-    material.set(stack.coatTransmission, "Color", {.values = {0.9f, 0.5f, 0.3f}, .colorSpec = "sRGB,E"});
+    material.set(stack.coatTransmission, "Color", {.values = {0.9f, 0.3f, 0.1f}, .colorSpec = "sRGB,E"});
     OpenedFile file(builder, true);
     const auto findPart = [](const Item& item, items::LayerRole layer, items::RepresentationKind kind) {
         return items::findSingleItemOfClass(items::getLayerItemByRole(item.get(), layer), kind);
@@ -179,6 +180,17 @@ TEST(ClearCoatConversion, ASimpleCoatLeavesItsColorToTheBase)
         {"coloured", [](const Item&) {}},
         {"colour switched off",
          [](const Item& item) { item->getKeyedChild(P::TransmissionColor, true)->enabled = false; }},
+        {"in XYZ",
+         [](const Item& item) {
+             items::ConvertedResources converted;
+             for (const auto& [kind, parameter] :
+                  {std::pair(items::RepresentationKind::DiffuseModel, P::DiffuseColor),
+                   std::pair(items::RepresentationKind::SpecularModel, P::SpecularColor),
+                   std::pair(items::RepresentationKind::TransmissionModel, P::TransmissionColor)})
+                 for (auto* part : findItemsOfKind(*item, kind))
+                     convertChildResourcesToColorSpec(part, parameter, color::defaultXyzColorSpec(),
+                                                      converted);
+         }},
         {"spectral base without a diffuse colour, below a coat without one",
          [&](const Item& item) {
              using enum items::LayerRole;
@@ -205,7 +217,7 @@ TEST(ClearCoatConversion, ASimpleCoatLeavesItsColorToTheBase)
             const Item stored = readStack();
             const Item converted = readStack();
             ASSERT_TRUE(convertClearCoat(*converted, target, base::TaskProgress()));
-            EXPECT_LT(compare(reflect(*stored), reflect(*converted)), 0.11f);
+            EXPECT_LT(compare(reflect(*stored), reflect(*converted)), 0.08f);
             if (target == Coat::SimpleNoRefract) {
                 EXPECT_FALSE(converted->getKeyedChild(P::TransmissionColor, true));
             }
