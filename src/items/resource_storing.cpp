@@ -350,9 +350,15 @@ private:
         ZelResourceNode* node = createNode(lookup, location, isTexture, levels.size());
         if (!node)
             return false;
-        if (isTexture)
+        if (isTexture) {
             if (const ZelResourceNode* stored = findStoredTexture(resource, plane, *node))
                 return copyTexture(*stored, *node);
+            // The axes get the order in which they were.
+            const std::vector<std::wstring>& names = resource.dimensionNames;
+            const size_t rank = plane.extraExtents.empty() ? 3 : 2 + plane.extraExtents.size();
+            if (nodes::isPossibleLayout(names, rank) && !node->writeWideStringList("Layout", names))
+                return false;
+        }
         return plane.extraExtents.empty()
                    ? nodes::writeTexture(*node, levels, isTexture, isHalf(resource))
                    : nodes::writeTextureWithAxisOrder(*node, levels, plane.extraExtents, isHalf(resource));

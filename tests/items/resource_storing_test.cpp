@@ -6,7 +6,6 @@
 #include <gtest/gtest.h>
 
 #include "container/node_walk.h"
-#include "container/resource_locations.h"
 #include "items/item_reading.h"
 #include "items/made_resource.h"
 #include "nodes/resource_nodes.h"
@@ -152,12 +151,13 @@ TEST(ResourceStoring, OnlyWhatChangedIsWrittenAndNothingIsOverwritten)
     ZelResourceItem& item = *read->getKeyedChild(P::SpecularLobes);
     const auto locations = item.locations;
     Resource& lobes = *item.resource();
+    const auto stored = [&]() -> ZelResourceNode& {
+        return file.get("@Materials/Fabric/@Resources/" + item.locations.at(0));
+    };
     const auto readValues = [&] {
-        const ZelResourceNode* stored =
-            container::findResourceNode(&file.get("@Materials/Fabric/@Resources"), item.locations.at(0));
         Floats values(2);
-        stored->readDataset("Data", values.data(), 2);
-        values.push_back(nodes::getWidthMM(*stored));
+        stored().readDataset("Data", values.data(), 2);
+        values.push_back(nodes::getWidthMM(stored()));
         return values;
     };
 
@@ -175,6 +175,12 @@ TEST(ResourceStoring, OnlyWhatChangedIsWrittenAndNothingIsOverwritten)
          [&] {
              lobes.divideByConstant(0.5f);
              lobes.widthMM = 10;
+         },
+         1,
+         {1, 2, 10}},
+        {"the file",
+         [&] {
+             stored().writeDataset("Data", Floats(2).data(), {{1, 2, 1}});
          },
          1,
          {1, 2, 10}},
@@ -362,6 +368,28 @@ TEST(ResourceStoring, MaterialsShareATextureWhereBothFindIt)
         const auto* shared = (*file).root()->resolveRelativePath("org.zelmd.Resources/SpecularModel/Lobes");
         EXPECT_EQ(shared != nullptr, isShared);
     }
+}
+
+TEST(ResourceStoring, FurtherAxesStayAxes)
+{
+    StoredFile file(
+        [](auto&, auto& svbrdf) { svbrdf.representation.group("@Operands/2", "GaussianSpecularModel"); });
+    const auto lobes = makeTexture({{{2, 1, 6, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}}}}, {10, 10});
+    lobes->planes[0].extraExtents = {3, 2};
+    lobes->dimensionNames = {L"V", L"U", L"Angles", L"Params"};
+    lobes->storageKind = Resource::StorageKind::Half;
+    ZelResourceItem item(lobes);
+    for (const char* step : {"new", "unchanged"}) {
+        const size_t before = file.countResources();
+        ASSERT_TRUE(storeAndKeep(item, file.model(2), P::GaussianLobes));
+        EXPECT_EQ(file.countResources() == before, step == std::string("unchanged"));
+    }
+    const auto read = readRepresentationItem(file.model(2));
+    const Resource& back = *read->getKeyedChild(P::GaussianLobes)->resource();
+    EXPECT_EQ(back.planes[0].extraExtents, lobes->planes[0].extraExtents);
+    EXPECT_EQ(back.dimensionNames, lobes->dimensionNames);
+    EXPECT_EQ(back.storageKind, lobes->storageKind);
+    EXPECT_EQ(valuesOf(back.loadTexture({})), valuesOf(lobes->loadTexture({})));
 }
 
 TEST(ResourceStoring, TexturesThatReadersRefuseAreRefused)
