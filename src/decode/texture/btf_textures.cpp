@@ -1,5 +1,6 @@
 #include "decode/texture/btf_textures.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -51,6 +52,20 @@ TextureLevels<half> makeLookupTexture(const HemisphereLerpLUT& lights, const Hem
                                 both.pixel(x, y, slice));
     }
     return makeLevel(std::move(both));
+}
+
+/// Takes factors that somebody has loaded, unless the representation was another one.
+template <class Use>
+bool useLoadedFactors(std::span<const ChannelFactors> factors, size_t count, uint64_t numRows,
+                      uint64_t numTexels, const Use& use)
+{
+    if (factors.size() != count || !std::ranges::all_of(factors, [&](const ChannelFactors& loaded) {
+            return loaded.numRows >= numRows && loaded.numTexels >= numTexels;
+        }))
+        return refuse("The factors belong to another representation");
+    for (size_t index = 0; index < count; ++index)
+        use(index, factors[index]);
+    return true;
 }
 
 } // namespace
@@ -140,13 +155,11 @@ bool DfmfTextures::loadWithFactors(container::ZelDfmfNode& representation,
         for (int texture = 0; texture < (hasRawTextures ? 3 : 2); ++texture)
             progress.increment();
     };
-    if (factors.empty()) {
-        const uint64_t numTexels = synthesis ? synthesis->numTexels() : grid.tileWidth * grid.tileHeight;
-        if (!loadDfmfMatrices(representation, *btf, numTexels, use))
-            return false;
-    }
-    for (size_t channel = 0; channel < factors.size(); ++channel)
-        use(channel, factors[channel]);
+    const uint64_t numTexels = synthesis ? synthesis->numTexels() : grid.tileWidth * grid.tileHeight;
+    if (!(factors.empty()
+              ? loadDfmfMatrices(representation, *btf, numTexels, use)
+              : useLoadedFactors(factors, kNumBtfChannels, btf->numViews * btf->numLights, numTexels, use)))
+        return false;
 
     if (hasRawTextures)
         textures_[kLookup] = {.name = "AngularIplIndicesWeightsLightView",
@@ -246,10 +259,11 @@ bool DpvfTextures::loadWithFactors(container::ZelDpvfNode& representation,
                              ofView.numComponents, grid, btf->flipV);
         progress.increment();
     };
-    if (factors.empty() && !loadDpvfMatrices(representation, *btf, grid.tileWidth * grid.tileHeight, use))
+    const uint64_t numTexels = grid.tileWidth * grid.tileHeight;
+    if (!(factors.empty()
+              ? loadDpvfMatrices(representation, *btf, numTexels, use)
+              : useLoadedFactors(factors, kNumBtfChannels * btf->numViews, btf->numLights, numTexels, use)))
         return false;
-    for (size_t index = 0; index < factors.size(); ++index)
-        use(index, factors[index]);
 
     textures_.push_back({.name = "AngularIplLookupWeights",
                          .levels = makeLookupIndexTexture(btf->viewLUT, {.hasPositions = true})});

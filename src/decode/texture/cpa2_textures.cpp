@@ -6,6 +6,7 @@
 
 #include "base/logging.h"
 #include "base/task_progress.h"
+#include "decode/texture/byte_textures.h"
 #include "decode/texture/flake_levels.h"
 
 namespace zel::decode {
@@ -74,7 +75,7 @@ PropertyMap getProperties(const CarPaintBRDF& paint)
 bool Cpa2Textures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> material, const TextureTarget& target,
                                 base::ProgressListener* listener)
 {
-    if (target.system == TargetSystem::WebGl || target.system == TargetSystem::Ios)
+    if (takesBytesAlone(target.system))
         throw std::runtime_error("TargetSystem not supported");
     const items::ZelRepresentationItem& item = *material->representations().front();
     if (!setup({1, 1}, item.getSizeMM(), target.colorSpec, target.origin))

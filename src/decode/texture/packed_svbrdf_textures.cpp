@@ -125,9 +125,7 @@ std::vector<TextureEntry> makePackedTextures(Svbrdf svbrdf, const TextureTarget&
                                              PropertyMap& properties, base::ProgressListener* listener)
 {
     // Also of what has a texture of its own.
-    TextureCoverage whole = findCommonCoverage({svbrdf.parameters.begin(), svbrdf.parameters.end()});
-    if (whole.pixels.width == 0 || whole.pixels.height == 0)
-        whole.pixels = {1, 1};
+    const TextureCoverage whole = findCommonCoverage({svbrdf.parameters.begin(), svbrdf.parameters.end()});
     properties["textureSize"] =
         std::vector<float>{static_cast<float>(whole.pixels.width), static_cast<float>(whole.pixels.height)};
     std::vector<ParameterSource> slots = listSlots(svbrdf, target, properties);

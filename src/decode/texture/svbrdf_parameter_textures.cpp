@@ -106,7 +106,7 @@ TexturePointer convertStoredTexture(const ParameterSource& source, const Texture
     const TextureCoverage own = source.getCoverage();
     const bool hasOwnSize = coverage.pixels.width == 0;
     const auto& [pixels, size, numStoredValues] = hasOwnSize ? own : coverage;
-    base::ImageExtents extents{std::max(pixels.width, 1u), std::max(pixels.height, 1u), 1,
+    base::ImageExtents extents{pixels.width, pixels.height, 1,
                                countStoredChannels(source, P::SpecularLobes, *target.colorSpec)};
     if (hasOwnSize && !items::isReasonableSize(extents, numStoredValues))
         return nullptr;
@@ -136,7 +136,10 @@ TextureCoverage findCommonCoverage(std::span<const ResourcePointer> resources)
     double numStoredValues = 0;
     for (const ResourcePointer& resource : resources)
         numStoredValues += resource ? items::countValues(resource->getLevelExtent(0)) : 0;
-    return {items::maxPixelSizeOf(resources), items::maxSizeMMOf(resources), numStoredValues};
+    const items::PixelSize pixels = items::maxPixelSizeOf(resources);
+    return {{std::max(pixels.width, 1u), std::max(pixels.height, 1u)},
+            items::maxSizeMMOf(resources),
+            numStoredValues};
 }
 
 TextureCoverage ParameterSource::getCoverage() const
@@ -184,7 +187,7 @@ TexturePointer loadParameterTexture(ParameterSource source, const TextureTarget&
                                     const TextureCoverage& coverage)
 {
     const items::PixelSize own = source.getCoverage().pixels;
-    const bool isUniform = uint64_t{own.width} * own.height <= 1;
+    const bool isUniform = own.width == 1 && own.height == 1;
     const TextureCoverage covered =
         isUniform && coverage.pixels.width > 0 ? TextureCoverage{{1, 1}} : coverage;
     const bool isStored = source.resource != nullptr;

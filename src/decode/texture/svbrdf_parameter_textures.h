@@ -17,7 +17,7 @@ struct TextureCoverage
     items::SizeMM size = {};      ///< 0: as large as the stored texture
     double numStoredValues = 0;   ///< in all of them
 };
-/// Null resources are skipped.
+/// Null resources are skipped. There is a texel at least.
 TextureCoverage findCommonCoverage(std::span<const ResourcePointer> resources);
 
 /// What a parameter's texture is made from.

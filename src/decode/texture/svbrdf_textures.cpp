@@ -27,6 +27,10 @@ bool SvbrdfTextures::computeTextures(Svbrdf svbrdf, const TextureTarget& target,
         ZEL_LOG(base::decodeLogger, Error, "Invalid or unsupported target system ID");
         return false;
     }
+    if (!svbrdf.model()) {
+        ZEL_LOG(base::engineLogger, Error, "Invalid texture index (no textures available)");
+        return false;
+    }
     if (isPacked && (colorSpec->isSpectral() || colorSpec->getNumChannels() != 3)) {
         ZEL_LOG(base::engineLogger, Error, "ID_MELIDUS_GLSL requires trichromatic target color spec");
         return false;

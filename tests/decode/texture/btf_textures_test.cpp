@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "decode/cpu/mat_fac_cpu.h"
 #include "decode/texture/decoder_registry.h"
 #include "support/btf.h"
+#include "support/captured_log.h"
 #include "support/opened_file.h"
 
 namespace zel::decode {
@@ -79,6 +81,48 @@ TEST(BtfTextures, HaveAsManyComponentsAsTheShadersExpect)
     EXPECT_EQ(separate.size(), 9);
     for (const TargetSystem system : {TargetSystem::PackedGlsl, TargetSystem::WebGl, TargetSystem::Ios})
         EXPECT_EQ(load("Dpvf", system), separate);
+}
+
+template <class Textures, class Node, class Cpu>
+void expectTheSameFromLoadedFactors(std::string_view typeKey)
+{
+    const auto open = [&](int numTexels) {
+        test::TestBtf btf = makeBtf(typeKey);
+        btf.width = numTexels;
+        btf.height = 1;
+        test::ZelFileBuilder builder;
+        test::MaterialBuilder material(builder);
+        addBtf(material, btf);
+        return test::OpenedFile(builder);
+    };
+    const TextureTarget target{color::defaultXyzColorSpec(), base::TextureOrigin::TopLeft};
+    test::OpenedFile file = open(kWidth * kHeight), larger = open(kWidth * kHeight + 1);
+    auto& node = file.get<Node>("@Materials/Fabric/@Representations/0");
+    Cpu evaluating;
+    ASSERT_TRUE(evaluating.loadFromNode(node, target.colorSpec, target.origin, nullptr));
+    Textures fromFile(RepresentationClass::FactorizedBtf), fromFactors(RepresentationClass::FactorizedBtf);
+    ASSERT_TRUE(fromFile.loadFromNode(node, target, nullptr));
+    ASSERT_TRUE(fromFactors.loadWithFactors(node, evaluating.factors(), target, nullptr));
+    EXPECT_EQ(fromFactors.properties(), fromFile.properties());
+    ASSERT_EQ(fromFactors.textures().size(), fromFile.textures().size());
+    const auto valuesOf = [](const TextureEntry& entry) {
+        const auto& level = *std::get<TextureLevels<base::half>>(entry.levels).front();
+        return std::vector<float>(level.data(), level.dataEnd());
+    };
+    for (size_t i = 0; i < fromFile.textures().size(); ++i)
+        EXPECT_EQ(valuesOf(fromFactors.textures()[i]), valuesOf(fromFile.textures()[i])) << i;
+
+    test::CapturedLog log;
+    EXPECT_FALSE(Textures(RepresentationClass::FactorizedBtf)
+                     .loadWithFactors(larger.get<Node>("@Materials/Fabric/@Representations/0"),
+                                      evaluating.factors(), target, nullptr));
+    EXPECT_EQ(log.take(), std::vector<std::string>{"error: The factors belong to another representation"});
+}
+
+TEST(BtfTextures, AreMadeFromTheFactorsOfACPUDecoder)
+{
+    expectTheSameFromLoadedFactors<DfmfTextures, container::ZelDfmfNode, DfmfCPU>("Dfmf");
+    expectTheSameFromLoadedFactors<DpvfTextures, container::ZelDpvfNode, DpvfCPU>("Dpvf");
 }
 
 } // namespace

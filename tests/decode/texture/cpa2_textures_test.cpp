@@ -81,6 +81,8 @@ TEST(Cpa2Textures, RefuseWhatNoShaderTakes)
         EXPECT_FALSE(load(system));
         EXPECT_EQ(log.take(), std::vector<std::string>{"error: TargetSystem not supported"});
     }
+    EXPECT_FALSE(load(static_cast<TargetSystem>(4)));
+    EXPECT_EQ(log.take(), std::vector<std::string>{"error: Not implemented yet"});
 }
 
 } // namespace

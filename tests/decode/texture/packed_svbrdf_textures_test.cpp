@@ -306,6 +306,11 @@ TEST(PackedTextures, WhatDoesNotFitKeepsItsPlace)
     // Isotropic, and not turned.
     EXPECT_EQ(texelOf(levelOf(packed["svbrdfTex"]), 0, 0, 9, 13), (Floats{0.5f, 0, 1, 0}));
     EXPECT_EQ(texelOf(levelOf(packed["clearcoatTex"]), 0, 0, 0, 4), (Floats{0, 0, 1, 1}));
+
+    // Nor is there less than a texel when the file has none.
+    svbrdf.parameters[P::ClearCoatNormal] = svbrdf.parameters[P::ClearCoatIor] =
+        std::make_shared<items::Resource>();
+    EXPECT_EQ(texelOf(levelOf(Packed(svbrdf)["clearcoatTex"]), 0, 0, 0, 4), (Floats{0, 0, 1, 1}));
 }
 
 TEST(PackedTextures, ARoughColoredCoatHasATextureOfItsOwn)
@@ -453,6 +458,7 @@ TEST(PackedTextures, RefuseWhatNoShaderCanTake)
     const std::pair<Svbrdf, const char*> cases[] = {
         {forSpectra, "error: ID_MELIDUS_GLSL requires trichromatic target color spec"},
         {tooLarge, "error: The sizes of the textures are too different for one texture"},
+        {Svbrdf(), "error: Invalid texture index (no textures available)"},
     };
     for (const auto& [svbrdf, reason] : cases) {
         test::CapturedLog log;
