@@ -23,42 +23,62 @@ using Kind = RepresentationKind;
 
 namespace {
 
-std::string_view specularTypeKey(base::SpecularModelType model)
-{
-    using Type = base::SpecularModelType;
-    switch (model.value()) {
-    case Type::Gaussian:
-        return container::ZelGaussianSpecularModelNode::staticTypeKey();
-    case Type::Gaussian2:
-        ZEL_LOG(base::zelLogger, Error, "Gaussian2 model not intended for storage in Zel file");
-        return {};
-    case Type::Phong:
-        return container::ZelPhongSpecularModelNode::staticTypeKey();
-    case Type::BlinnPhong:
-        return container::ZelBlinnPhongSpecularModelNode::staticTypeKey();
-    case Type::Ward:
-        return container::ZelWardSpecularModelNode::staticTypeKey();
-    case Type::CookTorrance:
-        return container::ZelCookTorranceSpecularModelNode::staticTypeKey();
-    case Type::GGX:
-        return container::ZelGGXSpecularModelNode::staticTypeKey();
-    default:
-        return {};
-    }
-}
+constexpr int32_t kAnyModel = -1;
 
-std::string_view transmissionTypeKey(base::TransmissionModelType model)
+/// The node classes by what items say. Kinds that files can't hold have none.
+constexpr struct
 {
-    using Type = base::TransmissionModelType;
-    switch (model.value()) {
-    case Type::RefractiveDirac:
-        return container::ZelRefractiveDiracTransmissionModelNode::staticTypeKey();
-    case Type::NonRefractiveDirac:
-        return container::ZelNonRefractiveDiracTransmissionModelNode::staticTypeKey();
-    case Type::GGX:
-        return container::ZelGGXTransmissionModelNode::staticTypeKey();
+    Kind kind;
+    std::string_view typeKey;
+    int32_t model = kAnyModel;
+} kNodeClasses[] = {
+    {Kind::CarPaint, container::ZelCarpaintNode::key},
+    {Kind::Svbrdf, container::ZelSvbrdfNode::key},
+    {Kind::Layered, container::ZelLayeredNode::key},
+    {Kind::DiffuseModel, container::ZelLambertDiffuseModelNode::key, base::DiffuseModelType::Lambert},
+    {Kind::SpecularModel, container::ZelGaussianSpecularModelNode::key, base::SpecularModelType::Gaussian},
+    {Kind::SpecularModel, container::ZelPhongSpecularModelNode::key, base::SpecularModelType::Phong},
+    {Kind::SpecularModel, container::ZelBlinnPhongSpecularModelNode::key,
+     base::SpecularModelType::BlinnPhong},
+    {Kind::SpecularModel, container::ZelWardSpecularModelNode::key, base::SpecularModelType::Ward},
+    {Kind::SpecularModel, container::ZelCookTorranceSpecularModelNode::key,
+     base::SpecularModelType::CookTorrance},
+    {Kind::SpecularModel, container::ZelGGXSpecularModelNode::key, base::SpecularModelType::GGX},
+    {Kind::TransmissionModel, container::ZelRefractiveDiracTransmissionModelNode::key,
+     base::TransmissionModelType::RefractiveDirac},
+    {Kind::TransmissionModel, container::ZelNonRefractiveDiracTransmissionModelNode::key,
+     base::TransmissionModelType::NonRefractiveDirac},
+    {Kind::TransmissionModel, container::ZelGGXTransmissionModelNode::key, base::TransmissionModelType::GGX},
+    {Kind::TabulatedBrdf, container::ZelTabulatedBrdfNode::key},
+    {Kind::FlakesBtf, container::ZelFlakesBtfNode::key},
+    {Kind::ClearCoatFilter, container::ZelClearCoatFilterNode::key},
+    {Kind::TransparencyFilter, container::ZelTransparencyFilterNode::key},
+    {Kind::DisplacementFilter, container::ZelDisplacementFilterNode::key},
+    {Kind::AdditionOperator, container::ZelSummationOperatorNode::key},
+    {Kind::MultiplicationOperator, container::ZelMultiplicationOperatorNode::key},
+    {Kind::SubtractionOperator, container::ZelSubtractionOperatorNode::key},
+    {Kind::DivisionOperator, container::ZelDivisionOperatorNode::key},
+    {Kind::LayeringOperator, container::ZelLayeringOperatorNode::key},
+    {Kind::Volumetric, container::ZelVolumetricRepresentationNode::key},
+    {Kind::DiffuseCompensationModel, container::ZelDiffuseCompensationModelNode::key},
+    {Kind::SpecularCompensationModel, container::ZelSpecularCompensationModelNode::key},
+    {Kind::SheenCompensationModel, container::ZelSheenCompensationModelNode::key},
+    {Kind::SheenModel, container::ZelCharlieSheenModelNode::key, base::SheenModelType::Charlie},
+};
+
+int32_t getModel(const ZelRepresentationItem& item)
+{
+    switch (item.kind) {
+    case Kind::DiffuseModel:
+        return readWord<base::DiffuseModelType>(item, "Model").value();
+    case Kind::SpecularModel:
+        return readWord<base::SpecularModelType>(item, "Model").value();
+    case Kind::TransmissionModel:
+        return readWord<base::TransmissionModelType>(item, "TransmissionModel").value();
+    case Kind::SheenModel:
+        return readWord<base::SheenModelType>(item, "Model").value();
     default:
-        return {};
+        return kAnyModel;
     }
 }
 
@@ -66,56 +86,12 @@ std::string_view transmissionTypeKey(base::TransmissionModelType model)
 
 std::string_view itemTypeKey(const ZelRepresentationItem& item)
 {
-    switch (item.kind) {
-    case Kind::CarPaint:
-        return container::ZelCarpaintNode::staticTypeKey();
-    case Kind::Svbrdf:
-        return container::ZelSvbrdfNode::staticTypeKey();
-    case Kind::Layered:
-        return container::ZelLayeredNode::staticTypeKey();
-    case Kind::DiffuseModel:
-        return readWord<base::DiffuseModelType>(item, "Model") == base::DiffuseModelType::Lambert
-                   ? container::ZelLambertDiffuseModelNode::staticTypeKey()
-                   : std::string_view();
-    case Kind::SpecularModel:
-        return specularTypeKey(readWord<base::SpecularModelType>(item, "Model"));
-    case Kind::TransmissionModel:
-        return transmissionTypeKey(readWord<base::TransmissionModelType>(item, "TransmissionModel"));
-    case Kind::TabulatedBrdf:
-        return container::ZelTabulatedBrdfNode::staticTypeKey();
-    case Kind::FlakesBtf:
-        return container::ZelFlakesBtfNode::staticTypeKey();
-    case Kind::ClearCoatFilter:
-        return container::ZelClearCoatFilterNode::staticTypeKey();
-    case Kind::TransparencyFilter:
-        return container::ZelTransparencyFilterNode::staticTypeKey();
-    case Kind::DisplacementFilter:
-        return container::ZelDisplacementFilterNode::staticTypeKey();
-    case Kind::AdditionOperator:
-        return container::ZelSummationOperatorNode::staticTypeKey();
-    case Kind::MultiplicationOperator:
-        return container::ZelMultiplicationOperatorNode::staticTypeKey();
-    case Kind::SubtractionOperator:
-        return container::ZelSubtractionOperatorNode::staticTypeKey();
-    case Kind::DivisionOperator:
-        return container::ZelDivisionOperatorNode::staticTypeKey();
-    case Kind::LayeringOperator:
-        return container::ZelLayeringOperatorNode::staticTypeKey();
-    case Kind::Volumetric:
-        return container::ZelVolumetricRepresentationNode::staticTypeKey();
-    case Kind::DiffuseCompensationModel:
-        return container::ZelDiffuseCompensationModelNode::staticTypeKey();
-    case Kind::SpecularCompensationModel:
-        return container::ZelSpecularCompensationModelNode::staticTypeKey();
-    case Kind::SheenCompensationModel:
-        return container::ZelSheenCompensationModelNode::staticTypeKey();
-    case Kind::SheenModel:
-        return readWord<base::SheenModelType>(item, "Model") == base::SheenModelType::Charlie
-                   ? container::ZelCharlieSheenModelNode::staticTypeKey()
-                   : std::string_view();
-    default:
-        return {};
-    }
+    const int32_t model = getModel(item);
+    if (item.kind == Kind::SpecularModel && model == base::SpecularModelType::Gaussian2)
+        ZEL_LOG(base::zelLogger, Error, "Gaussian2 model not intended for storage in Zel file");
+    const auto found = std::ranges::find_if(
+        kNodeClasses, [&](const auto& row) { return row.kind == item.kind && row.model == model; });
+    return found == std::end(kNodeClasses) ? std::string_view() : found->typeKey;
 }
 
 ZelRepresentationItem* skipIdleFilters(ZelRepresentationItem* item)

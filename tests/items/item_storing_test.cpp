@@ -82,6 +82,12 @@ TEST_P(ItemStoring, EveryKindComesBackAsItWas)
         const std::string expected = difference == differences.end() ? before : difference->second;
 
         EXPECT_EQ(store(item, *file_, "Fabric", false), !refused.contains(test.name));
+        if (const auto* resources =
+                representationOf(*file_).parent()->parent()->find(container::kResources)) {
+            const uint64_t numWrites = file_->countWrites(*resources);
+            store(item, *file_, "Fabric", false);
+            EXPECT_EQ(file_->countWrites(*resources), numWrites) << "the data are there already";
+        }
         file_.reset();
         EXPECT_EQ(describeStored(path()), expected);
 
