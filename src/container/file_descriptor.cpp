@@ -30,15 +30,30 @@ ssize_t moveBytes(uint64_t address, size_t size, const Transfer& transfer)
 } // namespace
 
 FileDescriptor::FileDescriptor(const std::filesystem::path& path, int flags)
-    : id_(open(path.c_str(), flags | O_CLOEXEC, 0666))
 {
-    if (id_ < 0)
-        throw std::system_error(errno, std::generic_category());
+    open(path, flags);
 }
 
 FileDescriptor::~FileDescriptor()
 {
     close(id_);
+}
+
+void FileDescriptor::open(const std::filesystem::path& path, int flags)
+{
+    const int id = ::open(path.c_str(), flags | O_CLOEXEC, 0666);
+    if (id < 0)
+        throw std::system_error(errno, std::generic_category());
+    if (id_ >= 0)
+        close(id_);
+    id_ = id;
+}
+
+bool FileDescriptor::isAt(const std::filesystem::path& path) const
+{
+    struct stat own, present;
+    return fstat(id_, &own) == 0 && stat(path.c_str(), &present) == 0 && own.st_dev == present.st_dev &&
+           own.st_ino == present.st_ino;
 }
 
 uint64_t FileDescriptor::size() const

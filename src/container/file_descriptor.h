@@ -15,7 +15,12 @@ public:
     FileDescriptor(const FileDescriptor&) = delete;
     FileDescriptor& operator=(const FileDescriptor&) = delete;
 
+    /// Takes another file in the place of this one, in the same way.
+    void open(const std::filesystem::path& path, int flags);
+
     operator int() const { return id_; }
+    /// Whether this is still the file at that path, whose place another may have taken since.
+    bool isAt(const std::filesystem::path& path) const;
     uint64_t size() const;
     /// Zeros fill up what lies behind the file's end. False when the disk refuses.
     bool read(uint64_t address, void* to, size_t size) const;
@@ -24,7 +29,7 @@ public:
     bool lock(bool forWriting) const;
 
 private:
-    int id_;
+    int id_ = -1;
 };
 
 } // namespace zel::container

@@ -42,6 +42,7 @@ struct OpenFile : H5FD_t
     MetadataCheck check;
     haddr_t end = 0; ///< of what HDF5 believes to be the file
     ByteRanges freeParts;
+    uint64_t freeWhenOpened = 0;
     std::vector<H5F_sect_info_t> hdf5Parts; ///< free ones that HDF5 keeps for itself, for the next commit
     bool* isCommitted = nullptr;            ///< tells whoever closes the file
 };
@@ -71,6 +72,14 @@ bool OpenFile::commit()
         return false;
     changing->giveUp(end + packed.size(), std::move(unused));
     return true;
+}
+
+uint64_t countBytes(const ByteRanges& ranges)
+{
+    uint64_t count = 0;
+    for (const auto& [address, end] : ranges.parts())
+        count += end - address;
+    return count;
 }
 
 OpenFile& opened(H5FD_t* file)
@@ -218,6 +227,7 @@ void reuseFreeParts(hid_t file)
 {
     OpenFile& open = openFileOf(file);
     open.freeParts = readFreeParts(*open.bytes, open.end);
+    open.freeWhenOpened = countBytes(open.freeParts);
     open.changing->giveUp(open.end + packFreeParts(open.freeParts).size(), open.freeParts);
 }
 
@@ -227,13 +237,11 @@ bool reserveRoom(hid_t file)
     return flush(file).changing->reserveRoom(kSpareRoom);
 }
 
-uint64_t countFreeBytes(hid_t file)
+FreeRoom measureFreeRoom(hid_t file)
 {
+    const OpenFile& open = openFileOf(file);
     const hssize_t freeInHdf5 = H5Fget_freespace(file);
-    uint64_t count = freeInHdf5 > 0 ? freeInHdf5 : 0;
-    for (const auto& [address, end] : openFileOf(file).freeParts.parts())
-        count += end - address;
-    return count;
+    return {open.end, countBytes(open.freeParts) + (freeInHdf5 > 0 ? freeInHdf5 : 0), open.freeWhenOpened};
 }
 
 bool commitChanges(hid_t file)

@@ -34,7 +34,11 @@ bool reserveRoom(hid_t file);
 /// Whether everything is on the disk now. Otherwise the file there is as it was after the last commit.
 bool commitChanges(hid_t file);
 /// How much of the file nobody uses.
-uint64_t countFreeBytes(hid_t file);
+struct FreeRoom
+{
+    uint64_t fileSize, now, whenOpened;
+};
+FreeRoom measureFreeRoom(hid_t file);
 /// Commits the last changes, and closes the file whatever comes of it.
 bool closeChanged(Hdf5Handle file);
 

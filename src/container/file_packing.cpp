@@ -1,5 +1,6 @@
 #include "container/file_packing.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -7,7 +8,7 @@
 #include <map>
 #include <vector>
 
-#include "base/names.h"
+#include "container/file_descriptor.h"
 #include "container/file_driver.h"
 #include "container/hdf5_file.h"
 #include "container/hdf5_objects.h"
@@ -136,13 +137,21 @@ bool copyOwners(const std::filesystem::path& from, const std::filesystem::path& 
            chmod(to.c_str(), old.st_mode & 07777) == 0;
 }
 
+/// Brings a file, or the names in a folder, to the disk.
+bool isOnDisk(const std::filesystem::path& path)
+{
+    return fsync(FileDescriptor(path, O_RDONLY)) == 0;
+}
+
 } // namespace
 
 bool isLooselyPacked(hid_t file)
 {
     constexpr uint64_t kFewBytes = 1 << 16;
-    const uint64_t numFree = countFreeBytes(file);
-    return numFree > kFewBytes && numFree > findFileBytes(file)->size() / 4;
+    const auto [size, free, freeWhenOpened] = measureFreeRoom(file);
+    // A small change shouldn't make a large file wait, unless there is much to win.
+    const bool isMuchChanged = free > freeWhenOpened + size / 16;
+    return free > kFewBytes && free > (isMuchChanged ? size / 4 : size / 3);
 }
 
 void packFile(const std::filesystem::path& path)
@@ -151,18 +160,20 @@ void packFile(const std::filesystem::path& path)
     const std::filesystem::path place = std::filesystem::canonical(path);
     // It stays open, and nobody else may use it, until the new one is there.
     const Hdf5Handle file = openHdf5File(place, false);
-    const std::filesystem::path packed =
-        place.parent_path() /
-        base::makeUniqueChildName(
-            place.filename().string(),
-            [&](const std::string& name) { return std::filesystem::exists(place.parent_path() / name); },
-            ".");
+    // A process that was killed may have left one.
+    std::filesystem::path packed = place;
+    packed.replace_filename(".packing-");
+    packed += place.filename();
     std::error_code failure;
+    std::filesystem::remove(packed, failure);
     if (std::filesystem::space(place, failure).available < std::filesystem::file_size(place))
         return;
     try {
-        if (copyFile(file, packed) && copyOwners(place, packed))
-            std::filesystem::rename(packed, place, failure);
+        if (copyFile(file, packed) && copyOwners(place, packed) && isOnDisk(packed)) {
+            std::filesystem::rename(packed, place);
+            isOnDisk(place.parent_path());
+            return;
+        }
     } catch (const std::exception&) { // a file that HDF5 can't copy stays as it is
     }
     std::filesystem::remove(packed, failure);

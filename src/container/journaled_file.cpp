@@ -19,8 +19,15 @@ constexpr uint64_t kEndless = std::numeric_limits<uint64_t>::max() / 2;
 JournaledFile::JournaledFile(const std::filesystem::path& path, bool create)
     : file_(path, create ? O_RDWR | O_CREAT | O_EXCL : O_RDWR)
 {
-    if (!file_.lock(true))
-        throw std::runtime_error("Another process uses the file");
+    const auto lock = [&] {
+        if (!file_.lock(true))
+            throw std::runtime_error("Another process uses the file");
+    };
+    lock();
+    while (!file_.isAt(path)) { // another process has packed it in the meantime
+        file_.open(path, O_RDWR);
+        lock();
+    }
     if (create)
         uncommitted_ = std::filesystem::absolute(path);
     size_ = file_.size();

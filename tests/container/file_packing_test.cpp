@@ -1,6 +1,11 @@
 #include "container/file_packing.h"
 
+#include <sys/file.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <random>
 #include <sstream>
@@ -8,7 +13,23 @@
 #include <gtest/gtest.h>
 
 #include "container/hdf5_objects.h"
+#include "container/zel_file.h"
 #include "support/zel_file_builder.h"
+
+namespace {
+
+/// What another process does just before this one locks a file.
+std::function<void()> beforeLock;
+
+} // namespace
+
+// The driver calls this one in place of the system's.
+extern "C" int flock(int file, int operation) noexcept
+{
+    if (const auto happen = std::exchange(beforeLock, nullptr))
+        happen();
+    return static_cast<int>(syscall(SYS_flock, file, operation));
+}
 
 namespace zel::container {
 namespace {
@@ -121,6 +142,15 @@ TEST(FilePacking, FilesGetShorterAndKeepTheirContent)
               std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
     EXPECT_TRUE(std::filesystem::is_symlink(alias));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path.parent_path()), {}), 2);
+}
+
+TEST(FilePacking, WritersFindTheNewFile)
+{
+    test::TemporaryFolder folder;
+    const auto path = test::ZelFileBuilder().save(folder / "file.zel");
+    beforeLock = [&] { packFile(path); };
+    ZelFile(path, false, false).root()->writeStringDataset("Text", {"written"});
+    EXPECT_TRUE(ZelFile(path, true, false).root()->hasDataset("Text"));
 }
 
 } // namespace
