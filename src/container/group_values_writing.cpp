@@ -116,11 +116,13 @@ bool GroupValues::writeDataset(const std::string& name, const void* values, hid_
     if (!mayGrow(name, numBytes))
         return false;
 
-    if (const OpenDataset present(group_, name, settings_); present && present.extents() == shape &&
-                                                            H5Tequal(present.type(), memoryType) > 0 &&
-                                                            objectInfo(present.id(), ".").numLinks <= 1)
-        return !values || writeValues(present.id(), memoryType, values) ||
-               failed(name, "HDF5 refuses the data");
+    if (const OpenDataset present(group_, name, settings_);
+        present && present.extents() == shape && H5Tequal(present.type(), memoryType) > 0) {
+        if (!values)
+            return true;
+        if (objectInfo(present.id(), ".").numLinks <= 1) // else other groups keep the old values
+            return writeValues(present.id(), memoryType, values) || failed(name, "HDF5 refuses the data");
+    }
 
     constexpr uint64_t kCompactLimit = 30 * 1024;
     const Hdf5Handle space(shape.empty()

@@ -1,3 +1,5 @@
+#include <array>
+
 #include <gtest/gtest.h>
 
 #include "support/captured_log.h"
@@ -86,6 +88,27 @@ TEST_P(NodeCopying, TakesAllAlongInItsOrder)
     float values[2] = {};
     EXPECT_TRUE(stored.resolveRelativePath("z/0")->readFloatDataset("Data", values, 2));
     EXPECT_EQ(values[1], 2.0f);
+}
+
+TEST_P(NodeCopying, ValuesAreSharedUntilOneSideChanges)
+{
+    ZelFileBuilder builder;
+    builder.group("source").set("Data", {1.0f, 2.0f});
+    ZelRegularNode& root = open(builder);
+    ZelBaseNode& source = *root.getChild("source");
+    ZelBaseNode& copy = *root.copyChild("source", root, "copy");
+    const auto read = [](const ZelBaseNode& node) {
+        std::array<float, 2> values{};
+        node.readFloatDataset("Data", values.data(), values.size());
+        return values;
+    };
+    using Values = std::array<float, 2>;
+    const Values changed{3, 4};
+    EXPECT_TRUE(copy.writeDataset("Data", static_cast<const float*>(nullptr), {{2}})) << "as they are";
+    EXPECT_EQ(read(copy), (Values{1, 2}));
+    EXPECT_TRUE(copy.writeDataset("Data", changed.data(), {{2}}));
+    EXPECT_EQ(read(copy), changed);
+    EXPECT_EQ(read(source), (Values{1, 2}));
 }
 
 /// HDF5 itself would run out of stack.
