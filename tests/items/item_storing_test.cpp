@@ -4,12 +4,15 @@
 #include <gtest/gtest.h>
 
 #include "container/material_node.h"
+#include "container/node_paths.h"
 #include "container/node_walk.h"
 #include "items/described_items.h"
 #include "items/item_reading.h"
 #include "items/material_item.h"
 #include "items/resource_storing.h"
 #include "nodes/representation_nodes.h"
+#include "nodes/resource_expression.h"
+#include "nodes/resource_operators.h"
 #include "support/captured_log.h"
 #include "support/claimed_room.h"
 #include "support/opened_tree.h"
@@ -319,6 +322,70 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilter)
     EXPECT_EQ(describe(*stored), "Diffuse Model Model=Lambert");
     EXPECT_EQ(stored->description, L"Outer");
     EXPECT_EQ(stored->representationClass, RepresentationClass::Svbrdf);
+}
+
+TEST_P(ItemStoring, ClearCoatsAreDescribedForOlderReadersToo)
+{
+    const struct
+    {
+        const char *representationClass, *model, *variant;
+        const char* stored;
+    } cases[] = {
+        {"SVBRDF", "RefractiveDirac", "", "NoRefraction=0 UseSolidAngleCompression=1 "},
+        {"SVBRDF", "RefractiveDirac", "DSPBR2020x",
+         "NoRefraction=0 TransmissionVariant=DSPBR2020x UseSolidAngleCompression=1 "},
+        {"SVBRDF", "RefractiveDirac", "NoSolidAngleCompression",
+         "NoRefraction=0 UseSolidAngleCompression=0 "},
+        {"SVBRDF", "NonRefractiveDirac", "", "NoRefraction=1 UseSolidAngleCompression=0 "},
+        {"Volumetric", "RefractiveDirac", "", "NoRefraction=0 "},
+    };
+    for (const auto& [representationClass, model, variant, stored] : cases) {
+        ZelFileBuilder builder;
+        MaterialBuilder material(builder);
+        const auto coat = material.addRepresentation("ClearCoatFilter", representationClass);
+        coat.set("UseSolidAngleCompression", true).set("TransmissionVariant", "Older");
+        material.set(coat, "IOR", {.values = {1.5f}});
+        open(builder);
+        ZelMaterialItem item = readMaterial();
+        setStringParameter(*item.representations()[0], "TransmissionModel", model);
+        setStringParameter(*item.representations()[0], "TransmissionVariant", variant);
+        ASSERT_TRUE(store(item, *file_, "Fabric", false));
+        const ZelRepresentationNode& node = representationOf(*file_);
+        std::string words;
+        for (const char* name : {"NoRefraction", "TransmissionVariant", "UseSolidAngleCompression"}) {
+            int32_t flag = 0;
+            std::string word;
+            if (node.readLatin1StringDataset(name, word) || node.readIntDataset(name, &flag, 1))
+                words.append(name).append("=").append(word.empty() ? std::to_string(flag) : word).append(" ");
+        }
+        EXPECT_EQ(words, stored) << representationClass << " " << model << " " << variant;
+    }
+}
+
+TEST_P(ItemStoring, CompensationsBelongToTheModelBesideThem)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto sum = material.addRepresentation("SummationOperator", "EnergyPreservingSVBRDF");
+    material.set(addOperand(sum, "0", "GGXSpecularModel"), "SpecularAmount", {.values = {0.5f}});
+    addOperand(sum, "1", "SpecularCompensationModel");
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    item.representations()[0]->insertChild(
+        std::make_unique<ZelRepresentationItem>(RepresentationKind::Svbrdf, Version{1, 0, 0}), 0);
+    ASSERT_TRUE(store(item, *file_, "New", false));
+    const auto& compensation = dynamic_cast<const ZelRepresentationNode&>(
+        *representationOf(*file_, "0", "New").resolveRelativePath("org.zelmd.Operands/2"));
+    std::string link;
+    EXPECT_TRUE(container::readLinkDataset(compensation, "SpecularModel", link));
+    EXPECT_EQ(link, "$(TOP_REPRESENTATION)/org.zelmd.Operands/1");
+    const auto* model = dynamic_cast<const ZelRepresentationNode*>(
+        container::resolveLinkDataset(compensation, "SpecularModel"));
+    ASSERT_NE(model, nullptr);
+    const auto* amount = nodes::findParameterResource(compensation, P::SpecularAmount);
+    ASSERT_NE(amount, nullptr);
+    EXPECT_EQ(nodes::hashResourceNode(amount),
+              nodes::hashResourceNode(nodes::findParameterResource(*model, P::SpecularAmount)));
 }
 
 TEST_P(ItemStoring, VersionsFollowWhatIsStored)
