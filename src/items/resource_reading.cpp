@@ -243,6 +243,9 @@ private:
     /// and the names of other axes than the data have are none.
     void normalizePlacement(Resource& resource) const
     {
+        for (double* size : {&resource.widthMM, &resource.heightMM})
+            if (!std::isfinite(*size) || *size < 0)
+                *size = 0;
         std::vector<std::wstring>& names = resource.dimensionNames;
         const size_t rank = nodes::getDataNumDims(*sources_.front());
         if (!nodes::isPossibleLayout(names, rank))

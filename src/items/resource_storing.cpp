@@ -76,11 +76,10 @@ public:
             auto* lookup = findOrCreate<ZelResourceLookupOperatorNode>(parent, name);
             return lookup && storeEnabled(isEnabled, *lookup) && storeLookup(item, *lookup);
         }
-        const std::vector<ZelResourceItem*> operands = listStoredOperands(item);
-        if (operands.size() == 1)
-            return storeResourceItem(*operands.front(), parent, name, isEnabled);
+        if (ZelResourceItem* operand = findOnlyOperand(item))
+            return storeResourceItem(*operand, parent, name, isEnabled);
         auto* node = findOrCreate<ZelArithmeticResourceOperatorNode>(parent, name);
-        return node && storeEnabled(isEnabled, *node) && storeOperands(operands, *node) &&
+        return node && storeEnabled(isEnabled, *node) && storeOperands(listStoredOperands(item), *node) &&
                nodes::writeOperation(*node, item.operation);
     }
 
@@ -93,8 +92,8 @@ private:
 
     bool isStored(const ZelResourceItem& item) const
     {
-        if (onlyValid_ && !item.isEnabled())
-            return false;
+        if (onlyValid_)
+            return item.isLeaf() ? item.enabled : item.isValid();
         return item.isLeaf() || !listStoredOperands(item).empty();
     }
 
@@ -105,6 +104,15 @@ private:
             if (isStored(*operand))
                 stored.push_back(operand.get());
         return stored;
+    }
+
+    /// The operand that stands for its operator, if all others don't count.
+    ZelResourceItem* findOnlyOperand(const ZelResourceItem& item) const
+    {
+        std::vector<ZelResourceItem*> operands = listStoredOperands(item);
+        if (onlyValid_)
+            std::erase_if(operands, [](const ZelResourceItem* operand) { return !operand->isValid(); });
+        return operands.size() == 1 ? operands.front() : nullptr;
     }
 
     /// Only edits in progress have disabled parameters.

@@ -270,9 +270,11 @@ TEST(ResourceStoring, OperatorsKeepTheOperandsThatCount)
         EXPECT_TRUE(storeAndKeep(*item, edited, P::SpecularLobes, false));
         EXPECT_EQ(describe(readRepresentationItem(edited)->getKeyedChild(P::SpecularLobes)), all);
     }
-    EXPECT_FALSE(
-        storeAndKeep(*makeOperator(Add, makeValue(1), std::make_unique<ZelResourceItem>(ResourcePointer())),
-                     file.model(1), P::SpecularLobes));
+    const auto makeMissing = [] { return std::make_unique<ZelResourceItem>(ResourcePointer()); };
+    EXPECT_TRUE(
+        storeAndKeep(*makeOperator(Add, makeValue(1), makeMissing()), file.model(1), P::SpecularLobes));
+    EXPECT_FALSE(storeAndKeep(*makeOperator(Add, makeValue(1), makeValue(2), makeMissing()), file.model(1),
+                              P::SpecularLobes));
     EXPECT_FALSE(storeAndKeep(*std::make_unique<ZelResourceItem>(), file.model(1), P::SpecularLobes));
 }
 
