@@ -176,7 +176,8 @@ void EnergyPreservingTexels::changeColors(const TexelBlock& block, int t, uint64
 
     const float* lobe = &block.lobesAfter[t * model_.getNumLobeParameters()];
     const float left = getEnergyScale(lobe, isSpecular ? amount : 0.0f, f0);
-    const float diffuse = left > 0.0f ? block.diffuseFactor[t] * block.diffuseEnergyFactor[t] / left : 0.0f;
+    // Below a perfect mirror no colour makes up for what is lost, and what is left is rounding.
+    const float diffuse = left > 1e-5f ? block.diffuseFactor[t] * block.diffuseEnergyFactor[t] / left : 0.0f;
     for (int c = 0; c < numDiffuseChannels_; ++c)
         texels_.diffuse.at(texel)[c] *= diffuse;
 }

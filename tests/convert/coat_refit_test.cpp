@@ -169,6 +169,21 @@ TEST(CoatRefit, HighlightsDoNotRiseAtGrazingAnglesWhateverTheRoughness)
     }
 }
 
+TEST(CoatRefit, DiffuseColorsBelowPerfectMirrorsStayFinite)
+{
+    brdf::BrdfModelInfo info = kEnergyPreservingGgx;
+    info.specularCompensation = info.diffuseCompensation = base::EnergyCompensationVariant::KullaConty2017;
+    const auto model = brdf::createBrdfModelFromInfo(info);
+    for (const float specular : {0.97f, 0.98f, 0.99f, 1.0f}) {
+        Material white{{1.6f}, {0.4f}, {specular}, {}, {1.0f}, {1.0f}};
+        CoatChange change = makeChange(*model, white);
+        change.diffuseToXyz = change.specularToXyz =
+            std::make_shared<color::GenericMatrixColorTransform>(color::FloatMatrix{{1.0f, 1.0f, 1.0f}});
+        refitTexels(change, white.texels(), 0, 1);
+        EXPECT_LT(white.diffuse[0], 1000.0f) << specular;
+    }
+}
+
 /// Texels of all kinds, with `numIors` different refractive indices in turn.
 Material makeTexels(int numTexels, int numIors)
 {
