@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
-#include <optional>
 #include <stdexcept>
 #include <vector>
 
@@ -11,7 +10,6 @@
 #include <Eigen/QR>
 #include <Eigen/SVD>
 
-#include "minimizer/nonlinear_minimizer.h"
 #include "minimizer/normal_equations.h"
 
 namespace zel::minimizer {
@@ -35,9 +33,12 @@ bool solveRegular(const double* matrix, const double* rightHandSide, double* x)
 {
     using Square = Eigen::Matrix<double, N, N>;
     using Column = Eigen::Matrix<double, N, 1>;
+    const Eigen::Map<const Square> square(matrix);
+    // Rounding errors leave a singular matrix a determinant that grows with its values.
+    const double smallest = std::max(1e-5, 1e-15 * std::pow(square.trace(), N));
     Square inverse;
     bool isInvertible = false;
-    Eigen::Map<const Square>(matrix).computeInverseWithCheck(inverse, isInvertible, 1e-5);
+    square.computeInverseWithCheck(inverse, isInvertible, smallest);
     if (isInvertible)
         Column::Map(x) = inverse * Column::Map(rightHandSide);
     return isInvertible;
@@ -77,6 +78,23 @@ float solveBySingularValues(const Matrix& a, const Vector& b, Vector& x)
     x = decomposition.solve(b);
     const auto& values = decomposition.singularValues();
     return values[0] / values[values.size() - 1];
+}
+
+/// Least squares, by the normal equations where they have a closed form.
+float solveUnconstrained(const Matrix& a, const Vector& b, Vector& x)
+{
+    checkFinite(a, b);
+    if (a.cols() > kMaxClosedForm)
+        return solveBySingularValues(a, b, x);
+    const Eigen::MatrixXd wide = a.cast<double>();
+    const Eigen::MatrixXd matrix = wide.transpose() * wide;
+    const Eigen::VectorXd rightHandSide = wide.transpose() * b.cast<double>();
+    Eigen::VectorXd solution(a.cols());
+    if (!solveNormalEquations(static_cast<int>(a.cols()), matrix.data(), rightHandSide.data(),
+                              solution.data()))
+        return solveBySingularValues(a, b, x);
+    x = solution.cast<float>();
+    return -1.0f;
 }
 
 class UnconstrainedLinearL2MinimizerFewParameters final : public LinearMinimizer
@@ -145,10 +163,10 @@ public:
         a_.row(count_) = Eigen::Map<const Eigen::RowVectorXf>(coefficients, a_.cols());
         b_[count_++] = rightHandSide;
     }
-    float solve(float* x) override
+    float solve(float* x) final
     {
         Vector solution;
-        const float condition = solveBySingularValues(a_, b_, solution);
+        const float condition = solveEquations(solution);
         std::copy_n(solution.data(), solution.size(), x);
         return condition;
     }
@@ -158,12 +176,14 @@ protected:
     Vector b_;
 
 private:
+    virtual float solveEquations(Vector& x) const { return solveBySingularValues(a_, b_, x); }
+
     Eigen::Index count_ = 0;
 };
 
 /// The active-set method of Lawson and Hanson: one unknown after the other is freed from 0, and goes back
-/// when it would become negative. Nothing when that doesn't come to an end.
-std::optional<Vector> solveNnlsActiveSet(const Matrix& a, const Vector& b)
+/// when it would become negative. Each round makes the residuals smaller.
+Vector solveNnlsActiveSet(const Matrix& a, const Vector& b)
 {
     constexpr int kMaxIterations = 30;
     constexpr float kSmallestGradient = 1e-10f;
@@ -182,9 +202,9 @@ std::optional<Vector> solveNnlsActiveSet(const Matrix& a, const Vector& b)
         free.push_back(*steepest);
         held.erase(steepest);
 
-        while (true) {
+        while (!free.empty()) {
             if (iteration++ == kMaxIterations)
-                return std::nullopt;
+                return x;
             const Vector y = a(Eigen::all, free).colPivHouseholderQr().solve(b);
             // Go towards y, until the first unknown reaches 0.
             float step = 1.0f;
@@ -206,6 +226,21 @@ std::optional<Vector> solveNnlsActiveSet(const Matrix& a, const Vector& b)
     return x;
 }
 
+/// Least squares without negative unknowns.
+float solveNonNegative(const Matrix& a, const Vector& b, bool robust, Vector& x)
+{
+    constexpr float kNegligible = -1e-5f;
+
+    const float condition = robust ? solveBySingularValues(a, b, x) : solveUnconstrained(a, b, x);
+    const bool isAcceptable = (x.array() >= kNegligible).all();
+    x = x.cwiseMax(0.0f);
+    if (!isAcceptable)
+        if (Vector other = solveNnlsActiveSet(a, b);
+            (a * other - b).squaredNorm() < (a * x - b).squaredNorm())
+            x = std::move(other);
+    return condition;
+}
+
 class NonNegativeLeastSquaresMinimizer final : public UnconstrainedLinearL2Minimizer
 {
 public:
@@ -214,126 +249,44 @@ public:
     {
     }
 
-    float solve(float* x) override
-    {
-        constexpr float kNegligible = -1e-5f;
-
-        Vector solution;
-        const float condition = solveUnconstrained(solution);
-        const bool isAcceptable = (solution.array() >= kNegligible).all();
-        solution = solution.cwiseMax(0.0f);
-        if (!isAcceptable)
-            if (const auto other = solveNnlsActiveSet(a_, b_);
-                other && (a_ * *other - b_).squaredNorm() < (a_ * solution - b_).squaredNorm())
-                solution = *other;
-        std::copy_n(solution.data(), solution.size(), x);
-        return condition;
-    }
-
 private:
-    float solveUnconstrained(Vector& x) const
-    {
-        checkFinite(a_, b_);
-        if (!robust_ && a_.cols() <= kMaxClosedForm) {
-            const Eigen::MatrixXd a = a_.cast<double>();
-            const Eigen::MatrixXd matrix = a.transpose() * a;
-            const Eigen::VectorXd rightHandSide = a.transpose() * b_.cast<double>();
-            Eigen::VectorXd solution(a.cols());
-            if (solveNormalEquations(a.cols(), matrix.data(), rightHandSide.data(), solution.data())) {
-                x = solution.cast<float>();
-                return -1.0f;
-            }
-        }
-        return solveBySingularValues(a_, b_, x);
-    }
+    float solveEquations(Vector& x) const override { return solveNonNegative(a_, b_, robust_, x); }
 
-    bool robust_;
+    const bool robust_;
 };
 
-/// The residuals of "A x = b".
-class GenericLinearCostFunction final : public NonlinearCostFunction
-{
-public:
-    GenericLinearCostFunction(int64_t numEquations, int numUnknowns, bool nonNegative)
-        : a_(Matrix::Zero(numEquations, numUnknowns)), b_(Vector::Zero(numEquations)), x_(numUnknowns),
-          nonNegative_(nonNegative)
-    {
-    }
-
-    void reset()
-    {
-        a_.setZero();
-        b_.setZero();
-        count_ = 0;
-    }
-    void addEquation(const float* coefficients, float rightHandSide)
-    {
-        a_.row(count_) = Eigen::Map<const Eigen::RowVectorXf>(coefficients, a_.cols());
-        b_[count_++] = rightHandSide;
-    }
-
-    void setParameters(const float* x) override
-    {
-        x_ = Eigen::Map<const Vector>(x, a_.cols());
-        if (nonNegative_)
-            x_ = x_.cwiseMax(0.0f);
-    }
-    int64_t getNumResiduals() const override { return a_.rows(); }
-    void evaluateResiduals(float* out, int) override { Vector::Map(out, a_.rows()) = a_ * x_ - b_; }
-    bool hasJacobian() const override { return true; }
-    void getJacobianRow(int64_t i, float* row) const override
-    {
-        Eigen::RowVectorXf::Map(row, a_.cols()) = a_.row(i);
-    }
-
-private:
-    Matrix a_;
-    Vector b_;
-    Vector x_;
-    Eigen::Index count_ = 0;
-    bool nonNegative_;
-};
-
-/// Least absolute residuals, from the least squares on.
-class GenericLinearMinimizer final : public LinearMinimizer
+/// Least absolute residuals.
+class GenericLinearMinimizer final : public UnconstrainedLinearL2Minimizer
 {
 public:
     GenericLinearMinimizer(int64_t numEquations, int numUnknowns, bool nonNegative)
-        : leastSquares_(numEquations, numUnknowns), cost_(numEquations, numUnknowns, nonNegative),
-          minimizer_(createNonlinearMinimizer(cost_, numUnknowns, 1, Norm::L1)), numUnknowns_(numUnknowns),
-          nonNegative_(nonNegative)
+        : UnconstrainedLinearL2Minimizer(numEquations, numUnknowns), nonNegative_(nonNegative)
     {
-    }
-
-    void reset() override
-    {
-        leastSquares_.reset();
-        cost_.reset();
-    }
-    void addEquation(const float* coefficients, float rightHandSide) override
-    {
-        leastSquares_.addEquation(coefficients, rightHandSide); // refuses what is too much
-        cost_.addEquation(coefficients, rightHandSide);
-    }
-    float solve(float* x) override
-    {
-        constexpr float kTolerance = 1e-8f;
-        constexpr int kMaxSteps = 200;
-
-        const float condition = leastSquares_.solve(x);
-        minimizer_->minimize(x, kTolerance, kMaxSteps);
-        if (nonNegative_)
-            std::replace_if(
-                x, x + numUnknowns_, [](float value) { return !(value > 0.0f); }, 0.0f);
-        return condition;
     }
 
 private:
-    UnconstrainedLinearL2Minimizer leastSquares_;
-    GenericLinearCostFunction cost_;
-    std::unique_ptr<NonlinearMinimizer> minimizer_;
-    int numUnknowns_;
-    bool nonNegative_;
+    float solveEquations(Vector& x) const override
+    {
+        constexpr int kNumRounds = 200;
+        constexpr float kLeastShare = 1e-5f;
+
+        const auto solveLeastSquares = [&](const Matrix& a, const Vector& b) {
+            return nonNegative_ ? solveNonNegative(a, b, true, x) : solveBySingularValues(a, b, x);
+        };
+        const float condition = solveLeastSquares(a_, b_);
+        // A residual's square, over what the residual was in the round before, comes to its absolute value.
+        for (int round = 0; round < kNumRounds; ++round) {
+            const Vector residuals = (a_ * x - b_).cwiseAbs();
+            const float sum = residuals.sum();
+            if (!(sum > 0.0f))
+                break;
+            const Vector weights = (residuals / sum).cwiseMax(kLeastShare).cwiseSqrt().cwiseInverse();
+            solveLeastSquares(weights.asDiagonal() * a_, weights.cwiseProduct(b_));
+        }
+        return condition;
+    }
+
+    const bool nonNegative_;
 };
 
 } // namespace

@@ -83,10 +83,11 @@ TEST(LinearMinimizer, NonNegativeSolutionsAreTheBestOnes)
     const auto draw = [&] { return static_cast<float>(random() % 9) - 3.0f; };
     for (int trial = 0; trial < 300; ++trial) {
         const int n = 2 + trial % 5;
-        System system{std::vector<Values>(n + 2, Values(n + 1))};
+        const int numEquations = 1 + trial % 7; // also fewer than unknowns
+        System system{std::vector<Values>(numEquations, Values(n + 1))};
         for (Values& equation : system.equations)
             std::generate(equation.begin(), equation.end(), draw);
-        const Values x = solve(*createLinearMinimizer(n + 2, n, true, false), system);
+        const Values x = solve(*createLinearMinimizer(numEquations, n, true, false), system);
         // Karush, Kuhn and Tucker: the error can't fall by moving an unknown as far as its bound lets it.
         for (int j = 0; j < n; ++j) {
             float slope = 0.0f;
@@ -148,6 +149,9 @@ TEST(LinearMinimizer, LeastAbsoluteResidualsIgnoreAFewThatAreFarOff)
 
     const System negative{{{1, -3}, {1, -2}, {1, 0.5f}}};
     EXPECT_EQ(solve(*createLinearMinimizer(3, 1, true, false, Norm::L1), negative)[0], 0);
+    // Without the bound the residuals vanish, at (-17, 20).
+    const System bounded{{{1, 0.9f, 1}, {1, 1, 3}}};
+    expectNear(solve(*createLinearMinimizer(2, 2, true, false, Norm::L1), bounded), {0, 3}, "bounded");
 }
 
 TEST(NormalEquations, TwoUnknownsNeverBecomeNegative)
