@@ -471,6 +471,8 @@ bool convertGgxToEpGgx(ZelRepresentationItem& item, base::ProgressListener* list
     std::optional<Models> models = findModels(item);
     if (!models)
         return false;
+    removeCompensations(item, *models); // other converters leave some in GGX
+    models = findModels(item);
     const auto [colorSpec, isNewSpec] = unifyColorSpecs(*models);
     bool isApproximated = isNewSpec;
 

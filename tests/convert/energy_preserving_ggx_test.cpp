@@ -282,6 +282,16 @@ TEST(EnergyPreservingGgx, NoCompensationIsLeftWhereverItStands)
     EXPECT_EQ(item->children()[1]->kind, RepresentationKind::SpecularModel);
 }
 
+TEST(EnergyPreservingGgx, CompensationsThatGgxHasAlreadyAreReplaced)
+{
+    const Item item = readMaterial({});
+    for (const auto kind :
+         {RepresentationKind::SpecularCompensationModel, RepresentationKind::DiffuseCompensationModel})
+        item->insertChild(std::make_unique<ZelRepresentationItem>(kind, container::Version{1, 7, 0}), 0);
+    ASSERT_TRUE(convertGgxToEpGgx(*item, nullptr));
+    EXPECT_EQ(getRepresentationItemInfo(*item).profile, base::CompatibilityProfile::EpSvbrdfGgx);
+}
+
 TEST(EnergyPreservingGgx, RefusalsAreLogged)
 {
     using Messages = std::vector<std::string>;
