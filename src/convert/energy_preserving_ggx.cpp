@@ -231,8 +231,9 @@ PlacedSpecular loadSpecular(ZelRepresentationItem& item, const Models& models, f
     const ResourcePointer all[] = {diffuse, color, lobes, amount, transmission};
     const items::CommonPlacement placement = items::findCommonPlacement(all);
     const uint64_t numLobeParameters = model->getNumLobeParameters();
+    const bool hasFurtherOnes = lobes->getNumChannels() > numLobeParameters; // which nobody reads
     return {{std::move(model), f0Scale, getTextureFromResourceItem(color.get(), placement, numChannels),
-             getTextureFromResourceItem(lobes.get(), placement, numLobeParameters),
+             getTextureFromResourceItem(lobes.get(), placement, hasFurtherOnes ? 0 : numLobeParameters),
              getTextureFromResourceItem(amount.get(), placement)},
             placement};
 }

@@ -127,6 +127,7 @@ TEST(EnergyPreservingGgx, ThereAndBackIsTheSameMaterial)
         {"one diffuse color", {.diffuse = {.values = {0.4f, 0.2f, 0.1f}, .colorSpec = "sRGB,E"}}},
         {"anisotropic",
          {.lobes = {.width = 2, .values = {0.1f, 0.4f, 0.3f, 0.3f}, .sizeMM = 10}, .isAnisotropic = true}},
+        {"more lobe parameters than the model has", {.lobes = {.values = {0.1f, 0.1f}}}},
         {"F0 in the specular color", {.f0 = {.values = {1}}, .fresnelVariant = "Schlick1994Normalized"}},
         {"transmissive",
          {.transmission =
@@ -303,7 +304,7 @@ TEST(EnergyPreservingGgx, RefusalsAreLogged)
     EXPECT_FALSE(convertGgxToEpGgx(*item, nullptr));
     EXPECT_EQ(log.take(), Messages{"warning: Representation cannot be converted to EP-GGX."});
 
-    const Item unfit = readMaterial({.lobes = {.width = 2, .values = Floats(6, 0.3f)}});
+    const Item unfit = readMaterial({.transmission = TestTexture{.width = 2, .values = Floats(4, 0.3f)}});
     EXPECT_FALSE(convertGgxToEpGgx(*unfit, nullptr));
     EXPECT_EQ(log.take(),
               Messages{"error: Representation cannot be converted to EP-GGX: Resource has unexpected "
