@@ -132,19 +132,18 @@ SizeMM maxSizeMMOf(std::span<const ResourcePointer> resources)
     return largest;
 }
 
-base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resources,
-                                        base::TextureOrigin otherwise)
+base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resources)
 {
     const auto found = std::ranges::find_if(resources, [](const ResourcePointer& resource) {
         return resource && resource->isTexture && resource->textureOrigin.isListed();
     });
-    return found == resources.end() ? otherwise : (*found)->textureOrigin;
+    return found == resources.end() ? base::TextureOrigin() : (*found)->textureOrigin;
 }
 
 CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources)
 {
     const CommonPlacement placement{maxPixelSizeOf(resources), maxSizeMMOf(resources),
-                                    commonTextureOrigin(resources, base::TextureOrigin::BottomLeft)};
+                                    commonTextureOrigin(resources)};
     uint64_t numChannels = 0;
     double numValues = 0;
     for (const ResourcePointer& resource : resources)

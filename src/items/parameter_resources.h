@@ -54,16 +54,16 @@ void convertChildResourcesToColorSpec(ZelRepresentationItem* item, Representatio
 
 PixelSize maxPixelSizeOf(std::span<const ResourcePointer> resources);
 SizeMM maxSizeMMOf(std::span<const ResourcePointer> resources);
-base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resources,
-                                        base::TextureOrigin otherwise = {});
+base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resources);
 struct CommonPlacement
 {
     PixelSize size;
     SizeMM sizeMM;
     base::TextureOrigin origin;
 };
-/// Where all of them fit. Without any that has an origin, it is the bottom left. Throws std::runtime_error
-/// for textures so long and narrow that one which holds them all would be absurdly large.
+/// Where all of them fit. Textures without a size have no origin: it stays unknown, as that of the material's
+/// other textures does. Throws std::runtime_error for textures so long and narrow that one which holds them
+/// all would be absurdly large.
 CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources);
 
 /// Texels to walk over. A constant has one, and a stride of 0.

@@ -244,6 +244,18 @@ TEST(EnergyPreservingGgx, TexturesOfOtherSizesMeet)
     expectNear(look(*item).reflected, before.reflected, 1e-4f, "and back");
 }
 
+TEST(EnergyPreservingGgx, TexturesWithoutASizeStayAsTheyLie)
+{
+    TestTexture specular = Ggx().specular;
+    specular.sizeMM = 0;
+    specular.origin = "";
+    const Item item =
+        readMaterial({.diffuse = {.values = {0, 0, 0}, .colorSpec = "sRGB,E"}, .specular = specular});
+    const Seen before = look(*item);
+    ASSERT_TRUE(convertGgxToEpGgx(*item, nullptr));
+    expectNear(look(*item).reflected, before.reflected, 1e-3f, "reflected");
+}
+
 TEST(EnergyPreservingGgx, ABlackF0InTheSpecularColorLeavesTheColor)
 {
     const Item item = readMaterial({.f0 = {.values = {0}}, .fresnelVariant = "Schlick1994Normalized"});

@@ -112,7 +112,7 @@ TEST(ParameterResources, TexturesMeetAtTheLargestSize)
     EXPECT_EQ(common.size.width, 4u);
     EXPECT_EQ(common.sizeMM.height, 10);
     EXPECT_EQ(common.origin, TextureOrigin::TopLeft);
-    EXPECT_EQ(findCommonPlacement({resources, 2}).origin, TextureOrigin::BottomLeft);
+    EXPECT_TRUE(findCommonPlacement({resources, 2}).origin.empty());
     const ResourcePointer across[] = {makeTexture({{{65536, 1, 1, Floats(65536)}}}),
                                       makeTexture({{{1, 65536, 1, Floats(65536)}}})};
     EXPECT_THROW(findCommonPlacement(across), std::runtime_error);
