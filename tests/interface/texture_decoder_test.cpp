@@ -367,8 +367,10 @@ TEST(TextureDecoder, ConversionsAreAllowedAndNotDemanded)
     ZelFileBuilder builder;
     MaterialBuilder material(builder);
     const auto representations = material.group().group("@Representations", "Enumeration<Representation>");
-    const auto specular = test::addSvbrdf(representations, "0").group("@Operands/1");
-    material.set(specular, "Lobes", {.width = 2, .values = Values(6, 0.3f)}); // the lobe has one value
+    const auto models = test::addSvbrdf(representations, "0").group("@Operands");
+    // No texture can hold both, texel by texel.
+    material.set(models.group("0"), "Color", {.width = 65536, .values = Values(65536, 0.3f)});
+    material.set(models.group("1"), "Color", {.height = 65536, .values = Values(65536, 0.3f)});
     CapturedLog log;
     // Nothing in this material is a car paint, preserves energy or has a coat.
     EXPECT_TRUE(decode(builder, "sRGB,E", 0, 0x3021));
