@@ -63,9 +63,8 @@ const DfmfCPU& decoder()
         addBtf(material, btf);
         test::OpenedFile file(builder);
         auto created = std::make_unique<DfmfCPU>();
-        if (!created->loadFromNode(
-                file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"),
-                color::defaultSrgbColorSpec(), base::TextureOrigin::TopLeft, nullptr))
+        if (!created->loadFromNode(file.representation(), color::defaultSrgbColorSpec(),
+                                   base::TextureOrigin::TopLeft, nullptr))
             throw std::runtime_error("the material doesn't load");
         return created;
     }();

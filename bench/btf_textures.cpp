@@ -82,7 +82,7 @@ BENCHMARK(readBare)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void loadTextures(benchmark::State& state)
 {
-    auto& node = file().get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+    auto& node = file().representation();
     const decode::TextureTarget target{color::defaultSrgbColorSpec(), base::TextureOrigin::TopLeft};
     for (auto _ : state) {
         decode::DfmfTextures textures(nodes::RepresentationClass::FactorizedBtf);

@@ -97,8 +97,7 @@ test::OpenedFile& paintFile()
 
 interface::ZelRepresentationHandle* representation()
 {
-    return interface::handleOn<interface::ZelRepresentationHandle>(
-        &paintFile().get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    return interface::handleOn<interface::ZelRepresentationHandle>(&paintFile().representation());
 }
 
 float dot(const float* a, const float* b)

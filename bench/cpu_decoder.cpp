@@ -30,8 +30,7 @@ CPUDecoder* createDecoder(bool isSpectral)
     setTextures(material, svbrdf.diffuse, svbrdf.specular, kTextures,
                 isSpectral ? "400,500,600 nm" : "sRGB,E");
     test::OpenedFile file(builder, true);
-    auto* representation = interface::handleOn<interface::ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    auto* representation = interface::handleOn<interface::ZelRepresentationHandle>(&file.representation());
     std::array<float, 64> wavelengths;
     for (int i = 0; i < 64; ++i)
         wavelengths[i] = 400.0f + 3.0f * static_cast<float>(i);

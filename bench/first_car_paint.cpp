@@ -108,8 +108,7 @@ void addPaint(test::MaterialBuilder& material, const std::vector<half>& patches,
 
 interface::ZelRepresentationHandle* representationOf(test::OpenedFile& file)
 {
-    return interface::handleOn<interface::ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    return interface::handleOn<interface::ZelRepresentationHandle>(&file.representation());
 }
 
 const CPUDecoder& decoder()

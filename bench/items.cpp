@@ -123,8 +123,7 @@ BENCHMARK(readFiveMapsBare)->Unit(benchmark::kMillisecond);
 void readItemOfFiveMaps(benchmark::State& state)
 {
     measureFiveMaps(state, [&](test::OpenedFile& file) {
-        const auto item = readRepresentationItem(
-            file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+        const auto item = readRepresentationItem(file.representation());
         if (item->getPixelSize().width != kSize)
             state.SkipWithError("the textures can't be read");
     });

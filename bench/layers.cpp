@@ -71,9 +71,7 @@ CPUDecoder* createDecoder(Kind kind)
             .link("LookupDestination", "/@Materials/Fabric/@Representations/1");
     test::OpenedFile file(builder, true);
     return CPUDecoder::create(
-        interface::handleOn<interface::ZelRepresentationHandle>(&file.get<container::ZelRepresentationNode>(
-            "@Materials/Fabric/@Representations/" + std::to_string(kind))),
-        "sRGB,E", 0);
+        interface::handleOn<interface::ZelRepresentationHandle>(&file.representation(kind)), "sRGB,E", 0);
 }
 
 struct CoatTexel

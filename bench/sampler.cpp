@@ -53,7 +53,7 @@ struct Material
         material.set(svbrdf.specular, "Color", texture(3, 0.1f, "sRGB,E"));
         material.set(svbrdf.specular, "Lobes", texture(1, 0.1f, ""));
         file = std::make_unique<test::OpenedFile>(builder);
-        representation = &file->get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+        representation = &file->representation();
         decoder = decode::createAndLoadCPUDecoder(representation, color::defaultSrgbColorSpec(),
                                                   base::TextureOrigin::TopLeft, nullptr);
         sampler = decode::createSamplerFromCPUDecoder(*representation, *decoder, nullptr);

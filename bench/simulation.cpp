@@ -34,8 +34,8 @@ std::unique_ptr<decode::Cpa2CPU> loadPaint()
     addFlakes(material, paint, 8, {0}, 1, {{.values = {1, 1, 1}, .sizeMM = 50, .colorSpec = "sRGB,E"}});
     test::OpenedFile file(builder, true);
     auto decoder = std::make_unique<decode::Cpa2CPU>();
-    decoder->loadFromNode(file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"),
-                          color::defaultSrgbColorSpec(), base::TextureOrigin::BottomLeft, nullptr);
+    decoder->loadFromNode(file.representation(), color::defaultSrgbColorSpec(),
+                          base::TextureOrigin::BottomLeft, nullptr);
     decoder->flakeScale = 0;
     return decoder;
 }

@@ -146,8 +146,8 @@ void readBare(benchmark::State& state, Kind kind, Memory (*allocate)(uint64_t))
 
 TextureDecoder* createDecoder(Kind kind, const char* colorSpace, int origin)
 {
-    auto* representation = interface::handleOn<interface::ZelRepresentationHandle>(
-        &fiveMaps(kind).get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    auto* representation =
+        interface::handleOn<interface::ZelRepresentationHandle>(&fiveMaps(kind).representation());
     return TextureDecoder::create(representation, colorSpace, origin, 0);
 }
 
@@ -181,8 +181,7 @@ void createStack(benchmark::State& state, const char* colorSpace, int origin)
 void createPacked(benchmark::State& state, Kind kind, const color::ColorSpecPointer& colorSpec,
                   base::TextureOrigin origin)
 {
-    const auto& node =
-        fiveMaps(kind).get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+    const auto& node = fiveMaps(kind).representation();
     measure(state, [&] {
         const auto decoder = decode::createTextureDecoderFromItem(
             std::make_unique<items::ZelMaterialItem>(&node),

@@ -181,16 +181,6 @@ ZelBaseNode* publish(DraftNode& draft, ZelBaseNode* parent, std::string_view nam
     return moveTo(draft.get(), parent, name, true) ? draft.release() : nullptr;
 }
 
-ZelRepresentationNode* appendRepresentation(ZelEnumerationNode<ZelRepresentationNode>& list,
-                                            std::string_view typeKey)
-{
-    ZelBaseNode* child = list.createChild(toDecimalString(uint64_t{list.getNumChildren()}), typeKey, false);
-    auto* representation = dynamic_cast<ZelRepresentationNode*>(child);
-    if (child && !representation)
-        list.removeChild(child->name());
-    return representation;
-}
-
 bool removeAllChildren(ZelBaseNode& node)
 {
     if (!node.mayWrite())

@@ -21,10 +21,6 @@ using DraftNode = std::unique_ptr<ZelBaseNode, RemoveNode>;
 /// Moves a draft to where it belongs, and removes what is there. Null when that fails.
 ZelBaseNode* publish(DraftNode& draft, ZelBaseNode* parent, std::string_view name);
 
-/// Makes the next representation of a list. Null when the key is that of another class.
-ZelRepresentationNode* appendRepresentation(ZelEnumerationNode<ZelRepresentationNode>& list,
-                                            std::string_view typeKey);
-
 /// Whether every child could be removed.
 bool removeAllChildren(ZelBaseNode& node);
 

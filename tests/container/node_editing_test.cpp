@@ -84,16 +84,6 @@ TEST_P(NodeEditing, PositionsFollowEveryChange)
     EXPECT_EQ(list.listChildNames(), (Names{"a", "c", "d"}));
 }
 
-TEST_P(NodeEditing, ListsOfRepresentationsTakeNothingElse)
-{
-    ZelFileBuilder builder;
-    builder.group("list", "Enumeration<Representation>").group("0", "Svbrdf");
-    auto& list = *open(builder).getChild<ZelEnumerationNode<ZelRepresentationNode>>("list");
-    EXPECT_EQ(appendRepresentation(list, ZelDataNode::key), nullptr);
-    EXPECT_TRUE(appendRepresentation(list, ZelLayeredNode::key));
-    EXPECT_EQ(list.listChildNames(), (Names{"0", "1"}));
-}
-
 TEST_P(NodeEditing, NothingChangesInAReadOnlyFile)
 {
     ZelFileBuilder builder;

@@ -42,8 +42,7 @@ std::unique_ptr<ZelRepresentationItem> readPaint(bool hasCoat, float ior)
             {.width = 4, .values = {0, 0, 1, 0, 0, 1, /**/ 0.6f, 0, 0.8f, 0.6f, 0, 0.8f}, .sizeMM = 10});
     }
     OpenedFile file(builder, true);
-    return items::readRepresentationItem(
-        file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    return items::readRepresentationItem(file.representation());
 }
 
 TEST(CarPaintConversion, PaintsBecomeGgxBelowTheirOwnCoat)
@@ -94,8 +93,7 @@ TEST(CarPaintConversion, RefusesOtherMaterials)
     ZelFileBuilder builder;
     MaterialBuilder(builder).addSvbrdf();
     OpenedFile file(builder, true);
-    const auto item = items::readRepresentationItem(
-        file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    const auto item = items::readRepresentationItem(file.representation());
     CapturedLog log;
     EXPECT_FALSE(convertCarPaint2ToGgx(*item, nullptr));
     EXPECT_EQ(log.take(), std::vector<std::string>{"warning: Representation cannot be converted to GGX."});

@@ -58,8 +58,7 @@ Item read(const CoatedMaterial& coated)
     material.set(specular, "Fresnel", {.values = {coated.f0}});
     material.set(specular, "Lobes", coated.lobes);
     OpenedFile file(builder, true);
-    Item item = items::readRepresentationItem(
-        file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    Item item = items::readRepresentationItem(file.representation());
     if (coated.preservesEnergy && !convertGgxToEpGgx(*item, nullptr))
         throw std::runtime_error("the material can't preserve energy");
     return item;
@@ -209,8 +208,7 @@ TEST(ClearCoatConversion, ASimpleCoatLeavesItsColorToTheBase)
         for (const Coat target : {Coat::NoRefract, Coat::SimpleNoRefract}) {
             SCOPED_TRACE(name + std::string(", ") + target.narrowName());
             const auto readStack = [&, &change = change] {
-                Item item = items::readRepresentationItem(
-                    file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+                Item item = items::readRepresentationItem(file.representation());
                 change(item);
                 return item;
             };
@@ -271,8 +269,7 @@ TEST(ClearCoatConversion, LeavesMaterialsAloneThatHaveNothingToConvert)
     ZelFileBuilder builder;
     MaterialBuilder(builder).addSvbrdf();
     OpenedFile file(builder, true);
-    const Item bare = items::readRepresentationItem(
-        file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    const Item bare = items::readRepresentationItem(file.representation());
     CapturedLog log;
     EXPECT_FALSE(convertClearCoat(*bare, Coat::NoRefract, base::TaskProgress()));
     EXPECT_EQ(log.take(), std::vector<std::string>{"warning: Clear-coat cannot be converted."});

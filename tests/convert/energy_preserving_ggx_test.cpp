@@ -70,8 +70,7 @@ Item readMaterial(const Ggx& ggx)
                          .set("FresnelVariant", ggx.fresnelVariant),
                      "Color", *ggx.transmission);
     OpenedFile file(builder);
-    return items::readRepresentationItem(
-        file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    return items::readRepresentationItem(file.representation());
 }
 
 Floats valuesOf(const ZelRepresentationItem& item, RepresentationKind kind, P parameter)

@@ -131,9 +131,8 @@ TEST(CarPaintFit, PaintsFromFilesLookTheSameAsGgx)
             material.set(paint.whole, "IOR", {.values = {1.5f}});
         test::OpenedFile file(builder, true);
         decode::Cpa2CPU decoder;
-        ASSERT_TRUE(decoder.loadFromNode(
-            file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"),
-            color::defaultSrgbColorSpec(), base::TextureOrigin::BottomLeft, nullptr));
+        ASSERT_TRUE(decoder.loadFromNode(file.representation(), color::defaultSrgbColorSpec(),
+                                         base::TextureOrigin::BottomLeft, nullptr));
 
         decode::Svbrdf svbrdf;
         ASSERT_TRUE(

@@ -12,7 +12,7 @@
 #include "decode/cpu/mat_fac_cpu.h"
 #include "decode/directions/disk_point.h"
 #include "decode/texture/btf_textures.h"
-#include "interface/handles.h"
+#include "interface/owned.h"
 #include "support/btf.h"
 #include "support/captured_log.h"
 #include "support/opened_file.h"
@@ -185,21 +185,6 @@ Vector3 directionOf(const DiskPoint& point)
     return {x * (1 + z), y * (1 + z), z};
 }
 
-struct Destroy
-{
-    template <class AnyDecoder>
-    void operator()(AnyDecoder* decoder) const
-    {
-        decoder->destroy();
-    }
-};
-
-ZelRepresentationHandle* firstRepresentation(test::OpenedFile& file)
-{
-    return handleOn<ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
-}
-
 TEST(BtfTextures, ShadersGetWhatTheCPUDecoderEvaluates)
 {
     // Two by two tiles make a surface of three by three.
@@ -234,9 +219,8 @@ TEST(BtfTextures, ShadersGetWhatTheCPUDecoderEvaluates)
         for (const int origin : {0, 1}) {
             SCOPED_TRACE(std::string(typeKey) + variant + (hasTiles ? " tiles" : "") + ", origin " +
                          std::to_string(origin));
-            const std::unique_ptr<CPUDecoder, Destroy> evaluator(
-                CPUDecoder::create(firstRepresentation(file), "XYZ,E", origin));
-            const std::unique_ptr<TextureDecoder, Destroy> decoder(
+            const Owned<CPUDecoder> evaluator(CPUDecoder::create(firstRepresentation(file), "XYZ,E", origin));
+            const Owned<TextureDecoder> decoder(
                 TextureDecoder::create(firstRepresentation(file), "XYZ,E", origin, 0));
             ASSERT_TRUE(evaluator && decoder);
             const Shader shader(*decoder);
@@ -282,8 +266,7 @@ TEST(BtfTextures, HaveRoomForWhatShadersExpect)
         test::MaterialBuilder material(builder);
         addBtf(material, btf);
         test::OpenedFile file(builder);
-        return std::unique_ptr<TextureDecoder, Destroy>(
-            TextureDecoder::create(firstRepresentation(file), "XYZ,E", 0, 0));
+        return Owned<TextureDecoder>(TextureDecoder::create(firstRepresentation(file), "XYZ,E", 0, 0));
     };
     const auto extentsOf = [](const Shader& shader, const char* name) {
         const base::ImageExtents& extents = shader.textures.at(name).extents();

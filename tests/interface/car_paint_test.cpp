@@ -10,7 +10,7 @@
 
 #include "decode/carpaint2/brdf_evaluation.h"
 #include "decode/carpaint2/flake_evaluation.h"
-#include "interface/handles.h"
+#include "interface/owned.h"
 #include "interface/shader_inputs.h"
 #include "support/car_paint.h"
 #include "support/opened_file.h"
@@ -89,8 +89,7 @@ TEST(CarPaint, ShadersGetWhatTheCPUDecoderEvaluates)
     MaterialBuilder material(builder);
     addPaint(material);
     test::OpenedFile file(builder, true);
-    auto* representation = handleOn<ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    auto* representation = firstRepresentation(file);
     const auto glass =
         brdf::createClearCoatTransmissionModel(base::TransmissionModelType::RefractiveDirac,
                                                base::TransmissionModelVariant::NoSolidAngleCompression);
@@ -98,8 +97,9 @@ TEST(CarPaint, ShadersGetWhatTheCPUDecoderEvaluates)
     for (const char* colorSpace : {"sRGB,E", "XYZ,E"})
         for (const int origin : {0, 1}) {
             SCOPED_TRACE(std::string(colorSpace) + ", origin " + std::to_string(origin));
-            CPUDecoder* evaluating = CPUDecoder::create(representation, colorSpace, origin);
-            TextureDecoder* textures = TextureDecoder::create(representation, colorSpace, origin, 0);
+            const Owned<CPUDecoder> evaluating(CPUDecoder::create(representation, colorSpace, origin));
+            const Owned<TextureDecoder> textures(
+                TextureDecoder::create(representation, colorSpace, origin, 0));
             ASSERT_TRUE(evaluating && textures);
             EXPECT_EQ(textures->getNumTextures(), 3);
             EXPECT_TRUE(textures->hasFlakes());
@@ -137,8 +137,6 @@ TEST(CarPaint, ShadersGetWhatTheCPUDecoderEvaluates)
                 for (int c = 0; c < 3; ++c)
                     EXPECT_NEAR(color[c] + flakes[c], expected[c], 2e-3f * (1 + expected[c])) << i;
             }
-            evaluating->destroy();
-            textures->destroy();
         }
 }
 
@@ -148,10 +146,7 @@ TEST(CarPaint, LevelsOfFlakesAreBlurred)
     MaterialBuilder material(builder);
     addPaint(material);
     test::OpenedFile file(builder, true);
-    TextureDecoder* textures =
-        TextureDecoder::create(handleOn<ZelRepresentationHandle>(&file.get<container::ZelRepresentationNode>(
-                                   "@Materials/Fabric/@Representations/0")),
-                               "sRGB,E", 0, 0);
+    const Owned<TextureDecoder> textures(TextureDecoder::create(firstRepresentation(file), "sRGB,E", 0, 0));
     ASSERT_TRUE(textures);
     ASSERT_EQ(textures->getTextureNumMipLevels(1), 2); // 8 x 4 and 4 x 2 texels
     const ShaderPaint shader(*textures);
@@ -170,7 +165,6 @@ TEST(CarPaint, LevelsOfFlakesAreBlurred)
                     }
                 EXPECT_NEAR(half.pixel(x, y, slice)[1], value / sum, 1e-3f);
             }
-    textures->destroy();
 }
 
 } // namespace

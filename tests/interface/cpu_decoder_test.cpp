@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-#include "interface/handles.h"
+#include "interface/owned.h"
 #include "support/captured_log.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
@@ -28,17 +28,7 @@ constexpr float kPi = 3.14159265f;
 constexpr float kUp[] = {0, 0, 1};
 constexpr float kSlanted[] = {0.6f, 0, 0.8f};
 
-struct Destroy
-{
-    void operator()(CPUDecoder* decoder) const { decoder->destroy(); }
-};
-using Decoder = std::unique_ptr<CPUDecoder, Destroy>;
-
-ZelRepresentationHandle* firstRepresentation(OpenedFile& file)
-{
-    return handleOn<ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
-}
+using Decoder = Owned<CPUDecoder>;
 
 /// From a file that is closed and gone by the time that the decoder is used.
 Decoder decode(const ZelFileBuilder& builder, int origin = 0, const char* colorSpace = "sRGB,E")
@@ -170,8 +160,7 @@ TEST(CPUDecoder, SaysWhyItCantBeCreated)
     material.addRepresentation("Svbrdf", "SVBRDF", {2, 0, 0});
     OpenedFile file(builder);
     auto* good = firstRepresentation(file);
-    auto* tooNew = handleOn<ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/1"));
+    auto* tooNew = handleOn<ZelRepresentationHandle>(&file.representation(1));
     auto* notOne =
         reinterpret_cast<ZelRepresentationHandle*>(&file.get<container::ZelBaseNode>("@Materials/Fabric"));
     const float wavelength = 500;

@@ -1,33 +1,17 @@
 #pragma once
 
 #include <array>
-#include <memory>
 #include <string>
 #include <vector>
 
 #include <gtest/gtest.h>
 #include <zel/decoding/texture_decoder.h>
 
-#include "interface/handles.h"
-#include "support/opened_file.h"
+#include "owned.h"
 
 namespace zel::interface {
 
-struct Destroy
-{
-    template <class AnyDecoder>
-    void operator()(AnyDecoder* decoder) const
-    {
-        decoder->destroy();
-    }
-};
-using Decoder = std::unique_ptr<TextureDecoder, Destroy>;
-
-inline ZelRepresentationHandle* firstRepresentation(test::OpenedFile& file)
-{
-    return handleOn<ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
-}
+using Decoder = Owned<TextureDecoder>;
 
 /// From a file that is closed and gone by the time that the decoder is used.
 inline Decoder decode(const test::ZelFileBuilder& builder, const char* colorSpace = "sRGB,E", int origin = 0,

@@ -154,9 +154,10 @@ TEST_F(FirstCarPaint, GivesShadersWhatTheCPUDecoderEvaluates)
     for (const char* colorSpace : {"sRGB,E", "XYZ,E"})
         for (const int origin : {0, 1}) {
             SCOPED_TRACE(std::string(colorSpace) + ", origin " + std::to_string(origin));
-            CPUDecoder* evaluating = CPUDecoder::create(firstRepresentation(file), colorSpace, origin);
-            TextureDecoder* textures =
-                TextureDecoder::create(firstRepresentation(file), colorSpace, origin, 0);
+            const Owned<CPUDecoder> evaluating(
+                CPUDecoder::create(firstRepresentation(file), colorSpace, origin));
+            const Owned<TextureDecoder> textures(
+                TextureDecoder::create(firstRepresentation(file), colorSpace, origin, 0));
             ASSERT_TRUE(evaluating && textures);
             EXPECT_TRUE(textures->hasFlakes());
             EXPECT_TRUE(textures->hasClearCoat());
@@ -179,8 +180,6 @@ TEST_F(FirstCarPaint, GivesShadersWhatTheCPUDecoderEvaluates)
                                 2e-3f * (1 + std::abs(expected[c])))
                         << i;
             }
-            evaluating->destroy();
-            textures->destroy();
         }
 }
 
@@ -188,7 +187,7 @@ TEST_F(FirstCarPaint, HasBlackTexturesInPlaceOfFlakes)
 {
     test::addFirstCarPaint(material_);
     test::OpenedFile file(builder_, true);
-    TextureDecoder* textures = TextureDecoder::create(firstRepresentation(file), "sRGB,E", 0, 0);
+    const Owned<TextureDecoder> textures(TextureDecoder::create(firstRepresentation(file), "sRGB,E", 0, 0));
     ASSERT_TRUE(textures);
     EXPECT_EQ(textures->getNumTextures(), 4);
     EXPECT_FALSE(textures->hasFlakes());
@@ -202,7 +201,6 @@ TEST_F(FirstCarPaint, HasBlackTexturesInPlaceOfFlakes)
     EXPECT_TRUE(shader.read<int32_t>("btf_patchtex_size").empty());
     EXPECT_EQ(shader.read<int32_t>("btf_synth_size"), (std::vector<int32_t>{0, 0}));
     EXPECT_EQ(shader.read<float>("btf_view_parab_dist"), (std::vector<float>{1}));
-    textures->destroy();
 }
 
 } // namespace

@@ -10,7 +10,7 @@
 #include <gtest/gtest.h>
 
 #include "color/cie_observers.h"
-#include "interface/handles.h"
+#include "interface/owned.h"
 #include "support/captured_log.h"
 #include "support/measurement_builder.h"
 #include "support/opened_file.h"
@@ -26,17 +26,6 @@ using test::TestTexture;
 using test::ZelFileBuilder;
 using Floats = std::vector<float>;
 using Messages = std::vector<std::string>;
-
-struct Destroy
-{
-    template <class Exported>
-    void operator()(Exported* object) const
-    {
-        object->destroy();
-    }
-};
-template <class Exported>
-using Owned = std::unique_ptr<Exported, Destroy>;
 
 /// From a file that is closed and gone by the time that the measurement is used.
 Owned<Measurement> openMeasurement(const std::function<void(MeasurementBuilder&)>& build)

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "interface/handles.h"
+#include "interface/owned.h"
 #include "support/captured_log.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
@@ -42,8 +42,7 @@ TEST(Sampler, ExistsForRepresentationsOfEarlierFormats)
         H5Ldelete(svbrdf.id(), "Version", H5P_DEFAULT);
         svbrdf.set("Version", {1, minor, 0});
         test::OpenedFile file(builder, true);
-        auto* representation = handleOn<ZelRepresentationHandle>(
-            &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+        auto* representation = firstRepresentation(file);
         CPUDecoder* decoder = CPUDecoder::create(representation, "sRGB,E", 0);
         ASSERT_TRUE(decoder);
         test::CapturedLog log;

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "color/cie_observers.h"
-#include "interface/handles.h"
+#include "interface/owned.h"
 #include "support/captured_log.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
@@ -14,12 +14,6 @@ namespace zel::interface {
 namespace {
 
 using Values = std::vector<float>;
-
-ZelRepresentationHandle* firstRepresentation(test::OpenedFile& file)
-{
-    return handleOn<ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
-}
 
 /// The spectra of the three channels, one after the other; nothing when there are none.
 Values getSpectra(const test::ZelFileBuilder& builder, const char* colorSpace, const Values& wavelengths)
@@ -91,8 +85,7 @@ TEST(Spectralization, RefusalsSayWhatIsWrong)
     material.addRepresentation("Svbrdf", "SVBRDF", {99, 0, 0});
     test::OpenedFile file(builder, true);
     ZelRepresentationHandle* const representation = firstRepresentation(file);
-    auto* const tooNew = handleOn<ZelRepresentationHandle>(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/1"));
+    auto* const tooNew = handleOn<ZelRepresentationHandle>(&file.representation(1));
     const float wavelengths[] = {400, 500};
     float matrix[6];
     const struct

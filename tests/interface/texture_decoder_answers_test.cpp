@@ -9,7 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "decode/texture/decoder_registry.h"
-#include "interface/handles.h"
+#include "interface/owned.h"
 #include "support/captured_log.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
@@ -82,8 +82,7 @@ protected:
         material.set(material.addRepresentation("Bdi", "Unknown"), "Color",
                      {.values = {1, 1, 1}, .colorSpec = "400,500,600 nm"});
         test::OpenedFile file(builder);
-        auto* handle = handleOn<ZelRepresentationHandle>(
-            &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+        auto* handle = firstRepresentation(file);
         decoder_ = TextureDecoder::create(handle, "sRGB,E", 0, 0);
         const float wavelengths[] = {450, 550, 650};
         spectralDecoder_ = TextureDecoder::createSpectral(handle, wavelengths, 3, 1, 0);

@@ -117,7 +117,7 @@ TEST(TextureDecoder, AShaderSeesWhatTheCPUDecoderEvaluates)
             SCOPED_TRACE(std::string(colorSpace) + ", origin " + std::to_string(origin));
             const Decoder decoder = decode(builder, colorSpace, origin);
             OpenedFile file(builder);
-            const std::unique_ptr<CPUDecoder, Destroy> evaluator(
+            const Owned<CPUDecoder> evaluator(
                 CPUDecoder::create(firstRepresentation(file), colorSpace, origin));
             ASSERT_TRUE(decoder && evaluator);
             const Texture texture = findTexture(*decoder, "DiffuseColor");
@@ -390,8 +390,7 @@ TEST(TextureDecoder, TellsWhyThereIsNone)
     material.addRepresentation("Svbrdf", "SVBRDF", {1, 10, 0});
     OpenedFile file(builder);
     const auto representation = [&](int index) {
-        return handleOn<ZelRepresentationHandle>(&file.get<container::ZelRepresentationNode>(
-            "@Materials/Fabric/@Representations/" + std::to_string(index)));
+        return handleOn<ZelRepresentationHandle>(&file.representation(index));
     };
     const struct
     {

@@ -34,7 +34,7 @@ TEST(PreviewImage, KnowsTheSpectraOfItsMaterial)
         .set("Data", {0.1f, 0.2f, 0.3f}, {1, 1, 3})
         .link("ColorSpec", "$(COLORSPECS)/camera");
     test::OpenedFile file(builder);
-    const auto& representation = file.get<ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+    const auto& representation = file.representation();
     const auto* node = findPreviewImageNode(representation, 0);
     ASSERT_TRUE(node);
     // Whether or not another reader has fitted built-in spectra to the specification before.

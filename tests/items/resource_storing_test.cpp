@@ -399,8 +399,7 @@ TEST(ResourceStoring, TexturesThatReadersRefuseAreRefused)
     StoredFile file;
     ZelResourceItem item(makeTexture({{{2, 1, 1, {1, 2}}}}, {10, 10}));
     EXPECT_TRUE(storeAndKeep(item, file.model(1), P::SpecularFresnel));
-    file.get<ZelRepresentationNode>("@Materials/Fabric/@Representations/0")
-        .writeStringDataset("RepresentationClass", {"EnergyPreservingSVBRDF"});
+    file.representation().writeStringDataset("RepresentationClass", {"EnergyPreservingSVBRDF"});
     EXPECT_FALSE(storeAndKeep(item, file.model(1), P::SpecularFresnel));
 }
 

@@ -10,11 +10,6 @@
 namespace zel::measurement {
 namespace {
 
-container::ZelRepresentationNode& firstRepresentation(test::OpenedFile& file)
-{
-    return file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
-}
-
 /// Matt, and at 400, 500 and 600 nm of these reflectances.
 void addSpectralMaterial(test::MaterialBuilder& material, const std::vector<float>& reflectances)
 {
@@ -31,15 +26,15 @@ TEST(ExampleSpectra, AreWhatAnInstrumentSeesOfTheMaterial)
     material.addRepresentation("SparseRepresentation", "SparseRepresentation");
     test::OpenedFile file(builder, true);
     const float wavelengths[] = {400, 500, 600};
-    const auto spectra = computeExampleSpectra(firstRepresentation(file), wavelengths);
+    const auto spectra = computeExampleSpectra(file.representation(), wavelengths);
     ASSERT_TRUE(spectra);
     ASSERT_EQ(spectra->numSpectra(), 50u);
     // The first geometry has the light at 45 degrees, the twelfth at 15 degrees.
     for (const auto& [row, cosine] : {std::pair{0, 0.70710678f}, {11, 0.96592583f}, {22, 0.70710678f}})
         for (int i = 0; i < 3; ++i)
             EXPECT_NEAR(spectra->values(row, i), 0.2f * (1 << i) * cosine / 3.14159265f, 1e-5f) << row;
-    EXPECT_EQ(computeExampleSpectra(firstRepresentation(file), wavelengths), spectra);
-    auto& undecodable = file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/1");
+    EXPECT_EQ(computeExampleSpectra(file.representation(), wavelengths), spectra);
+    auto& undecodable = file.representation(1);
     EXPECT_FALSE(computeExampleSpectra(undecodable, wavelengths));
 }
 
@@ -93,7 +88,7 @@ TEST(ExampleSpectra, AreSimulatedWhereTheFileHasFewerThanThree)
                 .set("Data", stored, {stored.size() / 3, 3});
         test::OpenedFile file(builder, true);
         test::CapturedLog log(base::LogSeverityWords::Info);
-        EXPECT_TRUE(makeSpectralizationTransform(firstRepresentation(file), color::defaultSrgbColorSpec(),
+        EXPECT_TRUE(makeSpectralizationTransform(file.representation(), color::defaultSrgbColorSpec(),
                                                  *color::makeSpectralColorSpec(wavelengths, "spectral")));
         const auto messages = log.take();
         EXPECT_EQ(std::ranges::count(messages, "info: Computing example spectra for spectralization "

@@ -31,6 +31,12 @@ public:
             throw std::runtime_error("the file has no such node: " + path);
         return *node;
     }
+    /// One of those that a MaterialBuilder has added.
+    container::ZelRepresentationNode& representation(int number = 0)
+    {
+        return get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/" +
+                                                     std::to_string(number));
+    }
 
 private:
     TemporaryFolder folder_;

@@ -73,9 +73,9 @@ public:
         : mixture_(mixture),
           frame_(mixture.isAnisotropic ? brdf::buildRotatedTangentFrame(mixture.normal, mixture.rotation)
                                        : brdf::buildRotatedTangentFrame(mixture.normal, 0.0f)),
-          view_(toLocal(view))
+          view_(toLocal(view)), isVisible_(view_.z > 0.0f)
     {
-        if (!isVisible())
+        if (!isVisible_)
             return;
         widening_ = Facets::widen(view_.z);
         if (mixture.numLobes > 1) {
@@ -86,29 +86,20 @@ public:
         diffuse_ = totalWeight_ > 0.0f ? mixture.diffuse : 1.0f;
     }
 
-    /// Whether the view is above the texel's own horizon.
-    bool isVisible() const { return view_.z > 0.0f; }
-
+    /// Answers the density of the drawn light. That is 0 for a light from below the surface, which stands for
+    /// any draw that failed.
     float sample(const std::array<float, 3>& random, Vector3& light) const
     {
-        Vector3 local, half;
-        if (random[0] < diffuse_) {
-            const float radius = std::sqrt(random[1]), phi = 2.0f * brdf::kPi * random[2];
-            local = {radius * std::cos(phi), radius * std::sin(phi),
-                     std::sqrt(std::max(0.0f, 1.0f - random[1]))};
-            half = brdf::normalizeVector3(view_ + local);
-        } else {
-            half = drawHalf(chooseLobe((random[0] - diffuse_) / (1.0f - diffuse_)), random[1], random[2]);
-            if (dotVector3(half, view_) < 0.0f)
-                half = -half;
-            local = brdf::reflectDirection(view_, half);
-        }
-        light = local.x * frame_.tangent + local.y * frame_.bitangent + local.z * mixture_.normal;
-        return light.z > 0.0f ? density(local, half) : 0.0f;
+        if (const float drawn = isVisible_ ? draw(random, light) : 0.0f; drawn > 0.0f)
+            return drawn;
+        light = {0.0f, 0.0f, -1.0f};
+        return 0.0f;
     }
 
     float pdf(const Vector3& light) const
     {
+        if (!isVisible_)
+            return 0.0f;
         const Vector3 local = toLocal(light);
         return density(local, brdf::normalizeVector3(view_ + local));
     }
@@ -154,6 +145,24 @@ private:
         return lobe;
     }
 
+    float draw(const std::array<float, 3>& random, Vector3& light) const
+    {
+        Vector3 local, half;
+        if (random[0] < diffuse_) {
+            const float radius = std::sqrt(random[1]), phi = 2.0f * brdf::kPi * random[2];
+            local = {radius * std::cos(phi), radius * std::sin(phi),
+                     std::sqrt(std::max(0.0f, 1.0f - random[1]))};
+            half = brdf::normalizeVector3(view_ + local);
+        } else {
+            half = drawHalf(chooseLobe((random[0] - diffuse_) / (1.0f - diffuse_)), random[1], random[2]);
+            if (dotVector3(half, view_) < 0.0f)
+                half = -half;
+            local = brdf::reflectDirection(view_, half);
+        }
+        light = local.x * frame_.tangent + local.y * frame_.bitangent + local.z * mixture_.normal;
+        return light.z > 0.0f ? density(local, half) : 0.0f;
+    }
+
     Vector3 drawHalf(const Lobe& lobe, float first, float second) const
     {
         // Hosts may spread one of the two numbers more evenly, and know which one is the angle.
@@ -182,6 +191,7 @@ private:
     const LobeMixture& mixture_;
     const brdf::TangentFrame frame_;
     const Vector3 view_;
+    const bool isVisible_; ///< the view is above the texel's own horizon
     float widening_ = 1.0f;
     float totalWeight_ = 1.0f;
     float diffuse_ = 1.0f;

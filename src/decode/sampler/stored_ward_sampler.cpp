@@ -19,20 +19,13 @@ public:
                  Vector3& light) const override
     {
         const LobeMixture mixture = getMixture(position);
-        const ViewedMixture<WardFacets> viewed(mixture, view);
-        const float density = viewed.isVisible() ? viewed.sample(random, light) : 0.0f;
-        if (!(density > 0.0f)) {
-            light = {0.0f, 0.0f, -1.0f};
-            return 0.0f;
-        }
-        return density;
+        return ViewedMixture<WardFacets>(mixture, view).sample(random, light);
     }
 
     float pdf(const Vector3& light, const Vector3& view, const TexelPosition& position) const override
     {
         const LobeMixture mixture = getMixture(position);
-        const ViewedMixture<WardFacets> viewed(mixture, view);
-        return viewed.isVisible() ? viewed.pdf(light) : 0.0f;
+        return ViewedMixture<WardFacets>(mixture, view).pdf(light);
     }
 
 private:

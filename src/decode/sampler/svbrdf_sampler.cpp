@@ -27,13 +27,8 @@ public:
     {
         float density = 0.0f;
         withMixture(position, [&](const LobeMixture& mixture) {
-            const ViewedMixture<Facets> viewed(mixture, view);
-            density = viewed.isVisible() ? viewed.sample(random, light) : 0.0f;
+            density = ViewedMixture<Facets>(mixture, view).sample(random, light);
         });
-        if (!(density > 0.0f)) {
-            light = {0.0f, 0.0f, -1.0f};
-            return 0.0f;
-        }
         return density;
     }
 
@@ -41,8 +36,7 @@ public:
     {
         float density = 0.0f;
         withMixture(position, [&](const LobeMixture& mixture) {
-            const ViewedMixture<Facets> viewed(mixture, view);
-            density = viewed.isVisible() ? viewed.pdf(light) : 0.0f;
+            density = ViewedMixture<Facets>(mixture, view).pdf(light);
         });
         return density;
     }

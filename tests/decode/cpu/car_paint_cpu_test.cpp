@@ -26,7 +26,7 @@ constexpr auto kTopLeft = base::TextureOrigin::TopLeft;
 
 std::unique_ptr<CarPaintCPU> decode(OpenedFile& file, base::TextureOrigin::Value origin = kTopLeft)
 {
-    auto& node = file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+    auto& node = file.representation();
     auto decoder = createAndLoadCPUDecoder(&node, color::defaultSrgbColorSpec(), origin, nullptr);
     return std::unique_ptr<CarPaintCPU>(dynamic_cast<CarPaintCPU*>(decoder.release()));
 }

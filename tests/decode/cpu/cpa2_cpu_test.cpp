@@ -33,17 +33,12 @@ constexpr char kCookTorrance[] = "CookTorranceSpecularModel";
 constexpr char kGgx[] = "GGXSpecularModel";
 constexpr auto kTopLeft = base::TextureOrigin::TopLeft;
 
-container::ZelRepresentationNode& firstRepresentation(OpenedFile& file)
-{
-    return file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
-}
-
 /// The decoder that the registry has for the paint, or null.
 std::unique_ptr<Cpa2CPU> decode(const ZelFileBuilder& builder, base::TextureOrigin::Value origin = kTopLeft)
 {
     OpenedFile file(builder, true);
     auto decoder =
-        createAndLoadCPUDecoder(&firstRepresentation(file), color::defaultSrgbColorSpec(), origin, nullptr);
+        createAndLoadCPUDecoder(&file.representation(), color::defaultSrgbColorSpec(), origin, nullptr);
     return std::unique_ptr<Cpa2CPU>(dynamic_cast<Cpa2CPU*>(decoder.release()));
 }
 
@@ -233,7 +228,7 @@ TEST(Cpa2CPU, RefusesPaintsThatWouldLoseAPart)
     const TestTexture patch{.values = {1, 1, 1}, .colorSpec = "sRGB,E"};
     addFlakes(material, paint, 8, {0, 1}, 1, {patch, patch});
     OpenedFile file(builder);
-    const items::ZelMaterialItem item(&firstRepresentation(file));
+    const items::ZelMaterialItem item(&file.representation());
 
     const auto only = [](ZelRepresentationItem& whole, RepresentationKind kind) -> ZelRepresentationItem& {
         return *findItemsOfKind(whole, kind).front();

@@ -98,8 +98,7 @@ TEST(SvbrdfCPU, LoadsItemsAndHandsOutParameters)
                  {.height = 2, .values = {0.2f, 0.6f}, .sizeMM = 5, .origin = "TOP_LEFT"});
     builder.group("other", "Layered").set("RepresentationClass", "Layered");
     OpenedFile file(builder);
-    items::ZelMaterialItem item(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    items::ZelMaterialItem item(&file.representation());
     items::ZelRepresentationItem& representation = *item.representations().front();
 
     SvbrdfCPU decoder;

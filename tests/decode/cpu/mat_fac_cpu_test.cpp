@@ -34,9 +34,8 @@ decode(const TestBtf& btf, base::TextureOrigin::Value origin = kTopLeft,
     if (add)
         add(material, representation);
     test::OpenedFile file(builder);
-    auto decoder = createAndLoadCPUDecoder(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"),
-        color::defaultXyzColorSpec(), origin, nullptr);
+    auto decoder =
+        createAndLoadCPUDecoder(&file.representation(), color::defaultXyzColorSpec(), origin, nullptr);
     return std::unique_ptr<MatFacCPU>(dynamic_cast<MatFacCPU*>(decoder.release()));
 }
 

@@ -27,10 +27,8 @@ constexpr Vector3 kNormal{0.0f, 0.0f, 1.0f};
 std::unique_ptr<CPUDecoder> decode(const ZelFileBuilder& builder, int representation = 0)
 {
     OpenedFile file(builder, true);
-    return createAndLoadCPUDecoder(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/" +
-                                                    std::to_string(representation)),
-        color::defaultSrgbColorSpec(), TextureOrigin::TopLeft, nullptr);
+    return createAndLoadCPUDecoder(&file.representation(representation), color::defaultSrgbColorSpec(),
+                                   TextureOrigin::TopLeft, nullptr);
 }
 
 Color eval(const CPUDecoder& decoder, const Vector3& light = kNormal, const Vector3& view = kNormal,
@@ -98,8 +96,7 @@ TEST(TransmissiveLayeredCPU, OnlyTheCoatOfTheStackCounts)
     const auto stack = addCoatedStack(material, "NonRefractiveDiracTransmissionModel");
     material.set(stack.coatTransmission, "IOR", {.values = {1.5f}});
     OpenedFile file(builder);
-    const items::ZelMaterialItem item(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    const items::ZelMaterialItem item(&file.representation());
     items::ZelRepresentationItem& whole = *item.representations().front();
     auto filter = std::make_unique<items::ZelRepresentationItem>(items::RepresentationKind::ClearCoatFilter,
                                                                  whole.version);

@@ -58,7 +58,7 @@ struct Loaded
         ZelFileBuilder builder;
         addMaterial(builder, test);
         file = std::make_unique<OpenedFile>(builder);
-        representation = &file->get<ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+        representation = &file->representation();
         decoder = createAndLoadCPUDecoder(representation, color::defaultSrgbColorSpec(), origin, nullptr);
     }
 
@@ -169,8 +169,7 @@ TEST(Sampler, WardTablesOfFilesAreReadFromEitherEnd)
             .group("@Sampler", "WardSampler")
             .set("ndsa", table, {2, table.size() / 2 / numChannels, numChannels});
         OpenedFile file(builder);
-        return createSamplerFromNode(file.get<ZelRepresentationNode>("@Materials/Fabric/@Representations/0"),
-                                     origin, nullptr);
+        return createSamplerFromNode(file.representation(), origin, nullptr);
     };
     // Diffuse in the first row, a lobe in the second.
     const Floats table = {0, 0, 2, 1, 0, 0.1f, /**/ 0, 0, 2, 0, 1, 0.1f};

@@ -26,8 +26,7 @@ SampledSvbrdf load(const ZelFileBuilder& builder, const char* colorSpace = "sRGB
     auto svbrdf = std::make_shared<Svbrdf>();
     const auto& target =
         std::string(colorSpace) == "XYZ,E" ? color::defaultXyzColorSpec() : color::defaultSrgbColorSpec();
-    svbrdf->loadFromNode(file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"),
-                         target, nullptr);
+    svbrdf->loadFromNode(file.representation(), target, nullptr);
     return SampledSvbrdf(svbrdf, origin);
 }
 

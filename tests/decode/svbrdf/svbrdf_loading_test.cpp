@@ -32,8 +32,7 @@ TEST(SvbrdfLoading, RefusesWithTheReasonBeforeItTakesAnyTexture)
     material.set(svbrdf.diffuse, "Color", {.values = {0.5f, 0.5f, 0.5f}, .colorSpec = "sRGB,E"});
     material.set(svbrdf.specular, "Lobes", {.values = {0.5f}});
     OpenedFile file(builder);
-    const items::ZelMaterialItem item(
-        &file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"));
+    const items::ZelMaterialItem item(&file.representation());
 
     const std::string reason = "Unsupported representation class or version";
     const struct

@@ -392,8 +392,7 @@ TEST(SvbrdfStoring, TheItemFollowsWhatChanges)
     stored.representation.link("ProcessingInfo", "../../@ProcessingInfos/Scan");
     test::OpenedFile file(builder);
     Svbrdf svbrdf;
-    svbrdf.loadFromNode(file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0"),
-                        color::defaultSrgbColorSpec(), nullptr);
+    svbrdf.loadFromNode(file.representation(), color::defaultSrgbColorSpec(), nullptr);
     ASSERT_TRUE(svbrdf.item());
     const std::wstring processingInfo = getStringParameterOr(*svbrdf.item(), "ProcessingInfo");
     EXPECT_FALSE(processingInfo.empty());

@@ -55,7 +55,7 @@ std::vector<std::string> load(std::string_view typeKey, TargetSystem system)
     test::MaterialBuilder material(builder);
     addBtf(material, makeBtf(typeKey));
     test::OpenedFile file(builder);
-    auto& node = file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+    auto& node = file.representation();
     const auto decoder = createTextureDecoderByKey(node.typeKey());
     const bool isLoaded = decoder->loadFromNode(
         node, {color::defaultXyzColorSpec(), base::TextureOrigin::TopLeft, system}, nullptr);

@@ -40,7 +40,7 @@ protected:
     {
         test::OpenedFile file(builder_);
         auto decoder = createTextureDecoderByKey("CarPaint");
-        auto& node = file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+        auto& node = file.representation();
         return decoder->loadFromNode(
                    node, {color::defaultSrgbColorSpec(), base::TextureOrigin::TopLeft, system}, nullptr)
                    ? std::move(decoder)

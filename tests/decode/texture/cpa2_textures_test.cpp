@@ -35,7 +35,7 @@ std::unique_ptr<TextureDecoder> load(TargetSystem system,
                       .colorSpec = "sRGB,E",
                       .origin = "TOP_LEFT"}});
     test::OpenedFile file(builder);
-    const auto& node = file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+    const auto& node = file.representation();
     return createTextureDecoderFromItem(std::make_unique<items::ZelMaterialItem>(&node),
                                         {color::defaultSrgbColorSpec(), base::TextureOrigin::TopLeft, system},
                                         nullptr);

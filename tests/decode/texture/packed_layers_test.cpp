@@ -16,7 +16,7 @@ using Names = std::vector<std::string>;
 std::unique_ptr<TextureDecoder> load(const test::ZelFileBuilder& builder)
 {
     test::OpenedFile file(builder);
-    const auto& node = file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+    const auto& node = file.representation();
     return createTextureDecoderFromItem(
         std::make_unique<items::ZelMaterialItem>(&node),
         {color::defaultSrgbColorSpec(), base::TextureOrigin::TopLeft, TargetSystem::PackedGlsl}, nullptr);

@@ -149,7 +149,7 @@ TEST(PackedTextures, HoldWhatSeparateTexturesDo)
     set(svbrdf.specular, "Lobes", 1, "");
     set(svbrdf.specular, "Fresnel", 1, "");
     test::OpenedFile file(builder);
-    auto& node = file.get<container::ZelRepresentationNode>("@Materials/Fabric/@Representations/0");
+    auto& node = file.representation();
     const auto load = [&](TargetSystem system) {
         return createTextureDecoderFromItem(
             std::make_unique<items::ZelMaterialItem>(&node),
