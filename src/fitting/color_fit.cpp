@@ -92,15 +92,17 @@ VisibleParts findVisibleParts(const std::vector<ColorTarget>& targets, const Unk
 
     std::array<float, kMaxUnknowns> sums{};
     std::array<float, kMaxUnknowns> weights{};
-    for (const ColorTarget& target : targets)
+    for (const ColorTarget& target : targets) {
+        const float scale = std::sqrt(target.weight);
         for (const Xyz& row : linearizeOpponentColor(target.color)) {
-            const auto seen = makeCoefficients(unknowns, row, target.terms, 1.0f);
-            const auto weight = makeCoefficients(unknowns, row, {1.0f, 1.0f}, 1.0f);
+            const auto seen = makeCoefficients(unknowns, row, target.terms, scale);
+            const auto weight = makeCoefficients(unknowns, row, {1.0f, 1.0f}, scale);
             for (int i = 0; i < kMaxUnknowns; ++i) {
                 sums[i] += std::abs(seen[i]);
                 weights[i] += std::abs(weight[i]);
             }
         }
+    }
     VisibleParts visible;
     for (int c = 0; c < 3; ++c) {
         const int s = unknowns.specular(c);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <numeric>
 #include <stdexcept>
 #include <vector>
@@ -19,6 +20,7 @@ using Matrix = Eigen::MatrixXf;
 using Vector = Eigen::VectorXf;
 
 constexpr int kMaxClosedForm = 4;
+constexpr float kRounding = 4.0f * std::numeric_limits<float>::epsilon(); // of a matrix of floats
 
 /// After a matrix that isn't finite, a singular value decomposition holds whatever was in memory before.
 template <typename A, typename B>
@@ -67,17 +69,24 @@ bool solveNormalEquations(int numUnknowns, const double* matrix, const double* r
     }
 }
 
-/// The shortest least-squares solution.
-float solveBySingularValues(const Matrix& a, const Vector& b, Vector& x)
+/// The shortest least-squares solution. Singular values below the part `smallest` of the largest are 0 but
+/// for rounding.
+template <typename A, typename B>
+float solveBySingularValues(const A& a, const B& b, B& x, float smallest)
 {
     checkFinite(a, b);
     x.setZero(a.cols());
     if (a.size() == 0)
         return -1.0f;
-    const Eigen::JacobiSVD<Matrix> decomposition(a, Eigen::ComputeThinU | Eigen::ComputeThinV);
+    Eigen::JacobiSVD<A> decomposition(a, Eigen::ComputeThinU | Eigen::ComputeThinV);
+    decomposition.setThreshold(smallest);
     x = decomposition.solve(b);
     const auto& values = decomposition.singularValues();
-    return values[0] / values[values.size() - 1];
+    return static_cast<float>(values[0] / values[values.size() - 1]);
+}
+float solveBySingularValues(const Matrix& a, const Vector& b, Vector& x)
+{
+    return solveBySingularValues(a, b, x, kRounding);
 }
 
 /// Least squares, by the normal equations where they have a closed form.
@@ -118,18 +127,14 @@ public:
     }
     float solve(float* x) override
     {
-        const Eigen::Map<const Eigen::MatrixXd> matrix(matrix_.data(), n_, n_);
-        const Eigen::Map<const Eigen::VectorXd> rightHandSide(rightHandSide_.data(), n_);
+        const Eigen::MatrixXd matrix = Eigen::MatrixXd::Map(matrix_.data(), n_, n_);
+        const Eigen::VectorXd rightHandSide = Eigen::VectorXd::Map(rightHandSide_.data(), n_);
         checkFinite(matrix, rightHandSide);
-        std::array<double, kMaxClosedForm> solution;
-        if (solveNormalEquations(n_, matrix_.data(), rightHandSide_.data(), solution.data())) {
-            std::copy_n(solution.begin(), n_, x);
-            return -1.0f;
-        }
-        Vector shortest;
-        const float condition =
-            solveBySingularValues(matrix.cast<float>(), rightHandSide.cast<float>(), shortest);
-        std::copy_n(shortest.data(), n_, x);
+        Eigen::VectorXd solution(n_);
+        float condition = -1.0f;
+        if (!solveNormalEquations(n_, matrix.data(), rightHandSide.data(), solution.data()))
+            condition = solveBySingularValues(matrix, rightHandSide, solution, kRounding * kRounding);
+        std::copy_n(solution.data(), n_, x);
         return condition;
     }
 
