@@ -48,7 +48,7 @@ SimpleSingleBrdfFitter::SimpleSingleBrdfFitter(const brdf::LambertBasedBrdfModel
 {
     addStep(std::make_shared<NonlinearSpecularLobeFitStep>(model));
     addStep(std::make_shared<AdjustColorByIntegralStep>());
-    if (model.getNumFresnelParameters() > 0) {
+    if (model.hasFresnel()) {
         addStep(std::make_shared<LinearCoefficientsFittingStep>(model));
         addStep(std::make_shared<AdjustColorByIntegralStep>());
         addStep(std::make_shared<FresnelFittingStep>(model));

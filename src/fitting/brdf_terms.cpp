@@ -48,7 +48,7 @@ BrdfTerms computeBrdfTerms(const brdf::LambertBasedBrdfModel& model,
                            std::span<const brdf::GeometryRecord> lights, const FittingData& data)
 {
     if (model.hasSheen() && data.sheenLobe.empty())
-        throw std::runtime_error("a model with a sheen can't be fitted without its parameters");
+        throw std::runtime_error("Brdf must have sheen lobe.");
 
     BrdfTerms terms;
     for (const auto& [pair, weight] : lights) {

@@ -64,21 +64,16 @@ void StreamDumpStep::run(const BrdfInputSamples& samples, FittingData& data)
     write(data.fresnel);
     out << '\t' << samples.colors().size();
 
-    brdf::TexelParameters texel;
-    texel.normal = data.normal;
-    texel.rotation = data.rotation;
-    texel.diffuse = data.diffuseColor.data();
-    texel.specular = data.specularColor.data();
-    texel.lobe = data.lobe.data();
-    texel.fresnel = data.fresnelOrNull();
     for (const BrdfSampleRecord& sample : samples.colors()) {
         Xyz seen{};
-        for (const auto& [direction, weight] : sample.lights) {
-            Xyz color;
-            model_.evaluateBrdfTermsBatch(texel, direction, sample.view, color.data(), color.size());
-            for (size_t c = 0; c < color.size(); ++c)
-                seen[c] += weight * color[c];
-        }
+        for (const auto& [direction, weight] : sample.lights)
+            for (size_t c = 0; c < seen.size(); ++c) {
+                float value;
+                model_.evaluateBatch(data.normal, data.rotation, data.diffuseColor[c], data.specularColor[c],
+                                     data.lobe.data(), data.fresnelOrNull(), &direction, &sample.view, &value,
+                                     1);
+                seen[c] += weight * value;
+            }
         write(seen);
     }
     out << std::endl;

@@ -42,7 +42,7 @@ struct Scales
     float squaredError;
 };
 
-/// For the F0 of `data`.
+/// For the F0 of `data`, if it has one.
 Scales solveCoefficients(const brdf::LambertBasedBrdfModel& model, const PackedSamples& directions,
                          const std::vector<BrdfSampleRecord>& samples, const FittingData& data,
                          minimizer::LinearMinimizer& minimizer)
@@ -58,9 +58,10 @@ Scales solveCoefficients(const brdf::LambertBasedBrdfModel& model, const PackedS
     }
     float x[2];
     minimizer.solve(x);
+    const float f0 = data.fresnel.empty() ? -1.0f : data.fresnel[0];
 
-    Scales scales{std::clamp(x[0], 0.0f, 1.0f),
-                  std::clamp(x[1], 0.0f, model.getSpecularUpperLimit(data.fresnel[0])), 0.0f};
+    Scales scales{std::clamp(x[0], 0.0f, 1.0f), std::clamp(x[1], 0.0f, model.getSpecularUpperLimit(f0)),
+                  0.0f};
     for (size_t i = 0; i < samples.size(); ++i) {
         const float error =
             terms[i].reconstruct(scales.diffuse, scales.specular, 0.0f) - samples[i].channels.front();
@@ -73,11 +74,10 @@ Scales solveCoefficients(const brdf::LambertBasedBrdfModel& model, const PackedS
 
 void LinearCoefficientsFittingStep::run(const BrdfInputSamples& samples, FittingData& data)
 {
-    constexpr int kNumCandidates = 4;
     constexpr float kNegligible = 1e-7f;
 
     const std::vector<BrdfSampleRecord>& brightnesses = samples.brightnesses();
-    if (data.fresnel.empty() || brightnesses.size() < 2)
+    if (brightnesses.size() < 2)
         return;
     const PackedSamples directions(model_, brightnesses, data);
     const auto minimizer =
@@ -88,11 +88,12 @@ void LinearCoefficientsFittingStep::run(const BrdfInputSamples& samples, Fitting
     };
     Scales best{0.0f, 0.0f, std::numeric_limits<float>::infinity()};
     FittingData candidate = data;
-    for (int i = 0; i < kNumCandidates; ++i) {
+    const int numCandidates = model_.hasFresnel() && !data.fresnel.empty() ? 4 : 1;
+    for (int i = 0; i < numCandidates; ++i) {
         // Evenly spaced where equal steps change the reflectance equally much: from 0.19 to 0.02.
-        const float f0 = brdf::fresnelFromVariable(std::lerp(5.0f, 0.8f * brdf::fresnelToVariable(0.015f),
-                                                             static_cast<float>(i) / (kNumCandidates - 1)));
-        candidate.fresnel.assign(data.fresnel.size(), f0);
+        if (numCandidates > 1)
+            candidate.fresnel[0] = brdf::fresnelFromVariable(std::lerp(
+                5.0f, 0.8f * brdf::fresnelToVariable(0.015f), static_cast<float>(i) / (numCandidates - 1)));
         const Scales scales = solveCoefficients(model_, directions, brightnesses, candidate, *minimizer);
         ++report_.iterations;
         if (rank(scales) < rank(best)) {

@@ -26,7 +26,7 @@ private:
     void run(const BrdfInputSamples& samples, FittingData& data) override;
 };
 
-/// F0 and both scales: the best of a few values of F0.
+/// Both scales, and F0 where the model has one: the best of a few values.
 class LinearCoefficientsFittingStep final : public ModelFittingStep
 {
 public:

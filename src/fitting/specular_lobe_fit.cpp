@@ -1,3 +1,5 @@
+#include <stdexcept>
+
 #include "brdf/bounded_parameters.h"
 #include "fitting/fitting_cost_function.h"
 #include "fitting/scalar_fitting_steps.h"
@@ -15,6 +17,10 @@ public:
                                                                      model.getSpecularUpperLimit(-1.0f)},
           current_(data)
     {
+        if (model.hasFresnel() && data.fresnel.empty())
+            throw std::runtime_error(
+                "Bad SpecularLobeFitCostFunction: Fresnel parameter is kept fixed but no "
+                "input value is supplied in call to init()!");
     }
 
     std::vector<float> encodeParameters(const FittingData& data) const
@@ -36,7 +42,7 @@ public:
         model_.restoreSpecularParametersFromBoundedOptimization(x + 2, data.lobe.data(), roughnessRange());
 
         // A surface reflects no more than it receives.
-        const float f0 = data.fresnel.empty() ? 1.0f : data.fresnel[0];
+        const float f0 = model_.hasFresnel() ? data.fresnel[0] : 1.0f;
         const bool holdsF0 = model_.hasNormalizedFresnel();
         specular = std::min(specular, holdsF0 ? f0 : 1.0f);
         const float sum = diffuse * data.diffuseFactor + (holdsF0 ? specular : specular * f0);
