@@ -46,11 +46,13 @@ bool isFinite(const FittingData& data)
     return areFinite({d[0], d[1], d[2], s[0], s[1], s[2], data.lobe[0], data.fresnel[0]});
 }
 
-FittingData makeStartValues(const SvbrdfFitStartValues& start, float f0)
+FittingData makeStartValues(const SvbrdfFitStartValues& start)
 {
+    constexpr brdf::Bounds kF0{0.015f, 1.0f}; // of the model
+
     FittingData data;
     data.lobe = {brdf::kRoughnessRanges[0].limit(start.roughness)};
-    data.fresnel = {f0};
+    data.fresnel = {kF0.limit(start.f0)};
     data.diffuseColor = start.diffuse;
     for (int c = 0; c < 3; ++c)
         data.specularColor[c] = start.specular[c] * data.fresnel[0];
@@ -162,13 +164,17 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
             "Start fitting: diffuse init=" << writeFloatVector(start.diffuse)
                                            << " ;specular init=" << writeFloatVector(start.specular));
     // The fit of the lobe lets no specular colour exceed the F0 that it starts with. Lobes of other models
-    // may shine more than that, so a second fit starts where F0 bounds nothing.
-    constexpr brdf::Bounds kF0{0.015f, 1.0f}; // of the model
+    // may shine more than that, so a second fit starts where F0 bounds nothing. From a highlight that is far
+    // too bright neither finds its way, but from a faint one the third does.
+    SvbrdfFitStartValues unbounded = start;
+    unbounded.f0 = 1.0f;
+    SvbrdfFitStartValues faint = unbounded;
+    faint.specular = {0.05f, 0.05f, 0.05f};
     SimpleSingleBrdfFitter fitter(*model);
     FittingData data;
     float error = std::numeric_limits<float>::infinity();
-    for (const float f0 : {kF0.limit(start.f0), kF0.upper}) {
-        FittingData candidate = makeStartValues(start, f0);
+    for (const SvbrdfFitStartValues& values : {start, unbounded, faint}) {
+        FittingData candidate = makeStartValues(values);
         const float candidateError = fitter.fit(input, candidate);
         if (candidateError < error && isFinite(candidate)) {
             data = std::move(candidate);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "brdf/brdf_model_factory.h"
+#include "fitting/brdf_fitter.h"
 #include "fitting/color_fitting_steps.h"
 #include "fitting/model_presets.h"
 #include "fitting/surface.h"
@@ -131,6 +132,20 @@ TEST(ColorFit, AddsASheenStepByStepOnly)
     expectNear(data.diffuseColor, kDiffuse, 0.01f);
     expectNear(data.specularColor, kSpecular, 0.01f);
     expectNear(data.sheenColor, cloth.sheen, 0.01f);
+}
+
+TEST(SimpleSingleBrdfFitter, LetsNoF0LimitAHighlightWithoutAFresnelFactor)
+{
+    constexpr int32_t kWardPreset = 6;
+    constexpr Xyz kBright{0.5f, 0.6f, 0.7f};
+
+    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kWardPreset));
+    BrdfInputSamples samples;
+    samples.buildSpectralTuples(measure(ModelSurface{*model, kDiffuse, kBright}, 75));
+    FittingData data = makeStart(*model);
+    SimpleSingleBrdfFitter(*model).fit(samples, data);
+    expectNear(data.diffuseColor, kDiffuse, 2e-3f);
+    expectNear(data.specularColor, kBright, 2e-3f);
 }
 
 TEST(BrdfTerms, LobesAddUpToTheWholeSpecularTerm)

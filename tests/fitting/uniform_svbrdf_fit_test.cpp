@@ -36,6 +36,10 @@ TEST(UniformSvbrdfFit, ASurfaceWithOneLobeFitsItself)
     } cases[] = {
         {"paint", {color, light, {0.2f}, 0.3f, kRefractive}, grey, 0.01f},
         {"paint, from an F0 that no model has", {color, light, {0.2f}, 0.3f, kRefractive}, withoutF0, 0.01f},
+        {"paint, from a highlight that is far too bright",
+         {color, light, {0.1f}, 0.1f, kRefractive},
+         {color, {1, 1, 1}, 0.2f, 0.3f},
+         0.01f},
         {"paint under a coat that doesn't refract",
          {color, light, {0.2f}, 0.3f, kNonRefractive},
          grey,
