@@ -9,8 +9,8 @@
 #include <benchmark/benchmark.h>
 
 #include "base/half_conversion.h"
+#include "car_paint_by_hand.h"
 #include "interface/handles.h"
-#include "sampled_evaluation.h"
 #include "support/car_paint.h"
 #include "support/opened_file.h"
 
@@ -24,22 +24,7 @@ using decoding::v1_9::TextureDecoder;
 
 constexpr int kSize = 256, kNumPatches = 120, kNumAngles = 10; // 12 theta I with 10 theta F each
 constexpr int kNumThetas = 30, kTableSize = 32;
-constexpr float kHalfPi = 1.57079633f, kIor = 1.5f;
-
-struct Lobe
-{
-    float coefficient, alpha, f0;
-};
-constexpr Lobe kLobes[] = {{0.5f, 0.1f, 0.04f}, {1.0f, 0.3f, 0.04f}, {2.0f, 0.6f, 0.04f}};
-
-std::vector<float> makeNoise(uint64_t count)
-{
-    std::vector<float> values(count);
-    uint32_t state = 1;
-    for (float& value : values)
-        value = static_cast<float>((state = state * 1664525 + 1013904223) >> 24) / 256;
-    return values;
-}
+constexpr float kHalfPi = 1.57079633f;
 
 const std::vector<float> kTable = makeNoise(3 * kTableSize * kTableSize);
 const std::vector<half> kPatches = [] {
@@ -67,7 +52,7 @@ test::OpenedFile& paintFile()
         std::vector<test::TestTexture> coefficients, alphas, f0s;
         for (const Lobe& lobe : kLobes) {
             coefficients.push_back({.values = {lobe.coefficient}});
-            alphas.push_back({.values = {lobe.alpha}});
+            alphas.push_back({.values = {lobe.roughness}});
             f0s.push_back({.values = {lobe.f0}});
         }
         material.setEach(paint.specular, "Color", coefficients);
@@ -98,31 +83,6 @@ test::OpenedFile& paintFile()
 interface::ZelRepresentationHandle* representation()
 {
     return interface::handleOn<interface::ZelRepresentationHandle>(&paintFile().representation());
-}
-
-float dot(const float* a, const float* b)
-{
-    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-}
-
-void normalize(float* v)
-{
-    const float length = std::sqrt(dot(v, v));
-    for (int i = 0; i < 3; ++i)
-        v[i] /= length;
-}
-
-/// Into glass along the normal; the share that enters.
-float refract(const float* outside, float* inside)
-{
-    const float cosine = outside[2];
-    const float inner = std::sqrt(1 - (1 - cosine * cosine) / (kIor * kIor));
-    const float s = (cosine - kIor * inner) / (cosine + kIor * inner);
-    const float p = (inner - kIor * cosine) / (inner + kIor * cosine);
-    inside[0] = outside[0] / kIor;
-    inside[1] = outside[1] / kIor;
-    inside[2] = inner;
-    return 1 - 0.5f * (s * s + p * p);
 }
 
 float wrap(float x)

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <array>
 
+#include "car_paint_by_hand.h"
 #include "decode/directions/hemisphere_lerp_lut.h"
 #include "interface/handles.h"
-#include "sampled_evaluation.h"
 #include "support/car_paint.h"
 #include "support/opened_file.h"
 
@@ -18,18 +18,9 @@ namespace {
 using namespace zel;
 using Imath::half;
 
-constexpr float kPi = 3.14159265f, kIor = 1.5f;
+constexpr float kPi = 3.14159265f;
 constexpr int kThetaH = 32, kThetaD = 16, kPhiD = 32;
 constexpr int kPatchSize = 64, kNumPatches = 60, kTiles = 8, kNumViews = 6, kNumLights = 41;
-
-std::vector<float> makeNoise(size_t count)
-{
-    std::vector<float> values(count);
-    uint32_t state = 1;
-    for (float& value : values)
-        value = static_cast<float>((state = state * 1664525 + 1013904223) >> 24) / 256;
-    return values;
-}
 
 const std::vector<float> kTable = makeNoise(3 * kThetaH * kThetaD * kPhiD);
 std::vector<half> makePatches(int size, int count)
@@ -38,12 +29,6 @@ std::vector<half> makePatches(int size, int count)
     return {values.begin(), values.end()};
 }
 const std::vector<half> kPatches = makePatches(kPatchSize, kNumPatches);
-
-struct Lobe
-{
-    float coefficient, spread, f0;
-};
-constexpr Lobe kLobes[] = {{0.5f, 0.1f, 0.04f}, {1.0f, 0.3f, 0.04f}, {2.0f, 0.6f, 0.04f}};
 
 /// The normal, and rings around it.
 std::vector<float> makeLights()
@@ -121,30 +106,6 @@ const CPUDecoder& decoder()
         return CPUDecoder::create(representationOf(file), "sRGB,E", 0);
     }();
     return *created;
-}
-
-float dot(const float* a, const float* b)
-{
-    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-}
-
-void normalize(float* v)
-{
-    const float length = std::sqrt(dot(v, v));
-    for (int i = 0; i < 3; ++i)
-        v[i] /= length;
-}
-
-/// Into glass along the normal; the share that enters.
-float refract(const float* outside, float* inside)
-{
-    const float cosine = outside[2], inner = std::sqrt(1 - (1 - cosine * cosine) / (kIor * kIor));
-    const float s = (cosine - kIor * inner) / (cosine + kIor * inner);
-    const float p = (inner - kIor * cosine) / (inner + kIor * cosine);
-    inside[0] = outside[0] / kIor;
-    inside[1] = outside[1] / kIor;
-    inside[2] = inner;
-    return 1 - 0.5f * (s * s + p * p);
 }
 
 float evaluateLobes(const Sample& sample)

@@ -58,11 +58,6 @@ inline void setTextures(test::MaterialBuilder& material, const test::GroupBuilde
     set(specular, "Fresnel", textures.f0, "");
 }
 
-inline float dot(const float* a, const float* b)
-{
-    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-}
-
 struct Texel
 {
     const float *diffuse, *specular;

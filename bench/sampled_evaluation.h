@@ -39,6 +39,11 @@ inline const std::vector<Sample> kSamples = [] {
     return samples;
 }();
 
+inline float dot(const float* a, const float* b)
+{
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
+
 using Formula = void (*)(const Sample& sample, float* color);
 
 inline void evaluateFormula(benchmark::State& state, Formula evaluateByHand)

@@ -18,11 +18,6 @@ namespace {
 
 constexpr size_t kFlakeTexture = 1;
 
-TextureLevels<base::half> makeHalfLevel(const base::Texture<float>& texture)
-{
-    return {std::make_shared<const base::Texture<base::half>>(convertToHalfTexture(texture))};
-}
-
 /// What shaders get for a paint without flakes: a black texel.
 CarPaintFlakeData makeBlackFlakes(uint64_t numChannels)
 {

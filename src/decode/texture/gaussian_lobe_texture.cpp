@@ -85,11 +85,10 @@ using Levels = decltype(TextureEntry::levels);
 /// Halves, unless a value is too large for them.
 Levels makeLevels(items::TexturePointer texture)
 {
-    constexpr float kLargestHalf = 65504.0f;
     if (std::any_of(texture->data(), texture->dataEnd(),
                     [](float value) { return std::abs(value) > kLargestHalf; }))
         return TextureLevels<float>{std::move(texture)};
-    return TextureLevels<half>{std::make_shared<const base::Texture<half>>(convertToHalfTexture(*texture))};
+    return makeHalfLevel(*texture);
 }
 
 Levels makeGaussianLevels(const brdf::BrdfModelInfo& model, const items::Resource& resource,

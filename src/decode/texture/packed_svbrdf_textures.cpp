@@ -8,7 +8,6 @@
 
 namespace zel::decode {
 
-using base::half;
 using P = RepresentationParameter;
 
 namespace {
@@ -79,8 +78,7 @@ TextureEntry makeDisplacementTexture(ParameterSource height, const TextureTarget
     const items::SizeMM size = height.getCoverage().size;
     const items::TexturePointer texture = loadParameterTexture(std::move(height), target);
     return {.name = "displacementTex",
-            .levels = TextureLevels<half>{std::make_shared<const base::Texture<half>>(
-                convertToHalfTexture(*texture))},
+            .levels = makeHalfLevel(*texture),
             .sampler = kSurfaceSampler,
             .widthMM = static_cast<float>(size.width),
             .heightMM = static_cast<float>(size.height)};

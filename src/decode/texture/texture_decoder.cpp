@@ -70,8 +70,7 @@ void TextureDecoder::fillTextureFromResource(TextureEntry& entry, const items::R
              .widthMM = static_cast<float>(resource->widthMM),
              .heightMM = static_cast<float>(resource->heightMM)};
     if (resource->storageKind == items::Resource::StorageKind::Half)
-        entry.levels = TextureLevels<base::half>{
-            std::make_shared<const base::Texture<base::half>>(convertToHalfTexture(*texture))};
+        entry.levels = makeHalfLevel(*texture);
 }
 
 void TextureDecoder::fillTextureFromUniformColor(TextureEntry& entry, const items::UniformColor& color,
@@ -85,13 +84,6 @@ void TextureDecoder::fillTextureFromUniformColor(TextureEntry& entry, const item
     transform->apply({values.data(), values.data() + values.size(), values.size()},
                      {texel->data(), numChannels_});
     entry = {.name = std::move(name), .levels = TextureLevels<float>{std::move(texel)}};
-}
-
-base::Texture<base::half> convertToHalfTexture(const base::Texture<float>& texture)
-{
-    base::Texture<base::half> halves(texture.extents());
-    base::convertFloatToHalf(texture.data(), halves.data(), texture.numValues());
-    return halves;
 }
 
 } // namespace zel::decode

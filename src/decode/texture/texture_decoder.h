@@ -135,6 +135,4 @@ private:
     const RepresentationClass representationClass_;
 };
 
-base::Texture<base::half> convertToHalfTexture(const base::Texture<float>& texture);
-
 } // namespace zel::decode

@@ -35,6 +35,16 @@ inline constexpr TextureSampler kSurfaceSampler{TextureSampler::LinearMipmapLine
 template <class T>
 using TextureLevels = std::vector<std::shared_ptr<const base::Texture<T>>>;
 
+inline constexpr float kLargestHalf = 65504.0f;
+
+/// The texture as the only level.
+inline TextureLevels<base::half> makeHalfLevel(const base::Texture<float>& texture)
+{
+    const auto halves = std::make_shared<base::Texture<base::half>>(texture.extents());
+    base::convertFloatToHalf(texture.data(), halves->data(), texture.numValues());
+    return {halves};
+}
+
 /// One texture for a shader.
 struct TextureEntry
 {

@@ -18,8 +18,7 @@ constexpr uint64_t kLayerChannels = 4;
 /// Infinity and NaN would spread to the neighbours when a shader interpolates.
 float limitToHalf(float value)
 {
-    constexpr float kLargest = 65504.0f;
-    return value < kLargest ? std::max(value, -kLargest) : kLargest;
+    return value < kLargestHalf ? std::max(value, -kLargestHalf) : kLargestHalf;
 }
 
 /// Writes the texture's channels from `first` on. A single texel is the same everywhere.

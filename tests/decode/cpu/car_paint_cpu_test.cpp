@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "decode/cpu/decoder_registry.h"
+#include "evaluated_color.h"
 #include "nodes/representation_nodes.h"
 #include "support/car_paint.h"
 #include "support/opened_file.h"
@@ -19,9 +20,7 @@ using test::FirstCarPaintNodes;
 using test::MaterialBuilder;
 using test::OpenedFile;
 using test::ZelFileBuilder;
-using Color = std::array<float, 3>;
 
-constexpr Vector3 kUp{0, 0, 1};
 constexpr auto kTopLeft = base::TextureOrigin::TopLeft;
 
 std::unique_ptr<CarPaintCPU> decode(OpenedFile& file, base::TextureOrigin::Value origin = kTopLeft)
@@ -52,22 +51,6 @@ const test::GroupBuilder& without(const test::GroupBuilder& node, const std::str
     return node;
 }
 const std::string kInput(container::kPrefixed<"Input">), kResources(container::kPrefixed<"Resources">);
-
-Color eval(const CarPaintCPU& decoder, const TexelPosition& position = {}, const Vector3& light = kUp,
-           const Vector3& view = kUp)
-{
-    Color color{-1, -1, -1};
-    float alpha = -1;
-    decoder.eval(position, light, view, color.data(), &alpha);
-    EXPECT_EQ(alpha, 1);
-    return color;
-}
-
-void expectColor(const Color& color, const Color& expected, const char* name = "")
-{
-    for (int i = 0; i < 3; ++i)
-        EXPECT_NEAR(color[i], expected[i], 1e-5f) << name << ", channel " << i;
-}
 
 /// A surface of 2 x 2 tiles, of two patches with 2 x 2 texels each: the first has all colours, the second is
 /// black but for one texel. They are seen from the normal and lit from five sides.
@@ -171,7 +154,7 @@ TEST(CarPaintCPU, FollowsTheDefaultPreset)
                              .group("Presets", "Collection<Preset>");
     const auto preset = presets.group("Sunset", "Preset");
     preset.set("BRDF_Scale", 2.0f).set("Anything", {1, 2});
-    expectColor(eval(*decode(builder)), {0.5f, 0, 0}, "there is no default");
+    expectColor(eval(*decode(builder)), {0.5f, 0, 0}); // there is no default
 
     presets.set("DefaultPreset", "Sunset");
     const std::pair<float, Color> angles[] = {
@@ -179,7 +162,8 @@ TEST(CarPaintCPU, FollowsTheDefaultPreset)
     preset.set("hue_rot", 0.0f);
     for (const auto& [angle, expected] : angles) {
         without(preset, "hue_rot").set("hue_rot", angle);
-        expectColor(eval(*decode(builder)), expected, std::to_string(angle).c_str());
+        SCOPED_TRACE(angle);
+        expectColor(eval(*decode(builder)), expected);
     }
 
     std::string reason;

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "decode/cpu/decoder_registry.h"
+#include "evaluated_color.h"
 #include "items/material_item.h"
 #include "support/captured_log.h"
 #include "support/car_paint.h"
@@ -23,12 +24,10 @@ using test::MaterialBuilder;
 using test::OpenedFile;
 using test::TestTexture;
 using test::ZelFileBuilder;
-using Color = std::array<float, 3>;
 using Messages = std::vector<std::string>;
 using P = items::RepresentationParameter;
 
 constexpr float kPi = 3.14159265f;
-constexpr Vector3 kUp{0, 0, 1};
 constexpr char kCookTorrance[] = "CookTorranceSpecularModel";
 constexpr char kGgx[] = "GGXSpecularModel";
 constexpr auto kTopLeft = base::TextureOrigin::TopLeft;
@@ -40,16 +39,6 @@ std::unique_ptr<Cpa2CPU> decode(const ZelFileBuilder& builder, base::TextureOrig
     auto decoder =
         createAndLoadCPUDecoder(&file.representation(), color::defaultSrgbColorSpec(), origin, nullptr);
     return std::unique_ptr<Cpa2CPU>(dynamic_cast<Cpa2CPU*>(decoder.release()));
-}
-
-Color eval(const Cpa2CPU& decoder, const TexelPosition& position, const Vector3& light = kUp,
-           const Vector3& view = kUp)
-{
-    Color color{-1, -1, -1};
-    float alpha = -1;
-    decoder.eval(position, light, view, color.data(), &alpha);
-    EXPECT_EQ(alpha, 1);
-    return color;
 }
 
 /// Orange, with a diffuse share of pi / 4 and two lobes that reflect 1 / 8 each along the normal.
@@ -67,12 +56,6 @@ void setOrange(MaterialBuilder& material, const CarPaintNodes& paint, bool isGgx
         material.setEach(paint.specular, "Lobes",
                          {{.values = {kPi / 8, 0.5f, 0.25f}}, {.values = {kPi / 2, 1, 0.25f}}});
     }
-}
-
-void expectColor(const Color& color, const Color& expected, float tolerance = 1e-6f)
-{
-    for (int i = 0; i < 3; ++i)
-        EXPECT_NEAR(color[i], expected[i], tolerance) << i;
 }
 
 TEST(Cpa2CPU, AddsUpColouredLobesAndFlakes)
@@ -101,13 +84,13 @@ TEST(Cpa2CPU, AddsUpColouredLobesAndFlakes)
 
         // Glass reflects 4 % on the way in and as much on the way out.
         const float coat = hasCoat ? 0.96f * 0.96f : 1;
-        expectColor(eval(*decoder, {}), {coat * 0.625f, coat * 0.5f, coat * 0.625f});
+        expectColor(eval(*decoder), {coat * 0.625f, coat * 0.5f, coat * 0.625f});
         decoder->flakeBoost = 2;
-        expectColor(eval(*decoder, {}),
+        expectColor(eval(*decoder),
                     {coat * (0.5f + 0.125f * (1 + coat * 0.25f)), coat * (0.25f + 0.25f * (1 + coat * 0.5f)),
                      coat * (0.125f + 0.5f * (1 + coat * 1.0f))});
         decoder->flakeScale = 0;
-        expectColor(eval(*decoder, {}), {coat * 0.5f, coat * 0.25f, coat * 0.125f});
+        expectColor(eval(*decoder), {coat * 0.5f, coat * 0.25f, coat * 0.125f});
         expectColor(eval(*decoder, {}, {1, 0, 0.001f}), {0, 0, 0}, 0);
 
         Color mirrored;

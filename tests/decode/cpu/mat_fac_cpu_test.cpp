@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "decode/cpu/decoder_registry.h"
+#include "evaluated_color.h"
 #include "support/btf.h"
 #include "support/captured_log.h"
 #include "support/opened_file.h"
@@ -16,9 +17,7 @@ namespace {
 
 using test::TestBtf;
 using test::TestMatrix;
-using Color = std::array<float, 3>;
 
-constexpr Vector3 kUp{0, 0, 1};
 constexpr auto kTopLeft = base::TextureOrigin::TopLeft;
 constexpr auto kBottomLeft = base::TextureOrigin::BottomLeft;
 
@@ -37,16 +36,6 @@ decode(const TestBtf& btf, base::TextureOrigin::Value origin = kTopLeft,
     auto decoder =
         createAndLoadCPUDecoder(&file.representation(), color::defaultXyzColorSpec(), origin, nullptr);
     return std::unique_ptr<MatFacCPU>(dynamic_cast<MatFacCPU*>(decoder.release()));
-}
-
-Color eval(const MatFacCPU& decoder, const TexelPosition& position, const Vector3& light = kUp,
-           const Vector3& view = kUp)
-{
-    Color color{-1, -1, -1};
-    float alpha = -1;
-    decoder.eval(position, light, view, color.data(), &alpha);
-    EXPECT_EQ(alpha, 1);
-    return color;
 }
 
 /// Seen and lit from above alone. Each texel has its column as Y, its row as C1 and 1 as C2.

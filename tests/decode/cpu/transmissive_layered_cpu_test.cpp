@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "decode/cpu/decoder_registry.h"
+#include "evaluated_color.h"
 #include "items/material_item.h"
 #include "support/captured_log.h"
 #include "support/coated_stack.h"
@@ -19,24 +20,13 @@ using test::CapturedLog;
 using test::MaterialBuilder;
 using test::OpenedFile;
 using test::ZelFileBuilder;
-using Color = std::array<float, 3>;
 using Messages = std::vector<std::string>;
-
-constexpr Vector3 kNormal{0.0f, 0.0f, 1.0f};
 
 std::unique_ptr<CPUDecoder> decode(const ZelFileBuilder& builder, int representation = 0)
 {
     OpenedFile file(builder, true);
     return createAndLoadCPUDecoder(&file.representation(representation), color::defaultSrgbColorSpec(),
                                    TextureOrigin::TopLeft, nullptr);
-}
-
-Color eval(const CPUDecoder& decoder, const Vector3& light = kNormal, const Vector3& view = kNormal,
-           const TexelPosition& position = {})
-{
-    Color color;
-    decoder.eval(position, light, view, color.data(), nullptr);
-    return color;
 }
 
 TEST(TransmissiveLayeredCPU, ARoughCoatReflectsAndFiltersWhatLiesBelow)
@@ -77,9 +67,9 @@ TEST(TransmissiveLayeredCPU, ALobeOfZeroGivesTheBitsOfAClearCoatFilter)
     const auto layered = decode(builder, 0);
     const auto filtered = decode(builder, 1);
     EXPECT_TRUE(layered->hasCoatingWithDiracReflection());
-    for (const Vector3& light : {kNormal, Vector3{0.6f, 0, 0.8f}, Vector3{0, -0.96f, 0.28f}}) {
-        for (const Vector3& view : {kNormal, Vector3{-0.6f, 0, 0.8f}})
-            EXPECT_EQ(eval(*layered, light, view), eval(*filtered, light, view));
+    for (const Vector3& light : {kUp, Vector3{0.6f, 0, 0.8f}, Vector3{0, -0.96f, 0.28f}}) {
+        for (const Vector3& view : {kUp, Vector3{-0.6f, 0, 0.8f}})
+            EXPECT_EQ(eval(*layered, {}, light, view), eval(*filtered, {}, light, view));
         Color ofLayered, ofFiltered;
         Vector3 mirrored, mirroredByFilter;
         layered->evalDiracReflection({}, light, ofLayered.data(), mirrored);

@@ -182,8 +182,8 @@ TEST(PackedTextures, HoldWhatSeparateTexturesDo)
         for (size_t i = 0; i < std::size(kPlaces); ++i) {
             const auto [name, property] = kPlaces[i];
             const TextureEntry& own = *std::ranges::find(separate->textures(), name, &TextureEntry::name);
-            const base::Texture<half> expected =
-                convertToHalfTexture(*std::get<TextureLevels<float>>(own.levels).front());
+            const auto levels = makeHalfLevel(*std::get<TextureLevels<float>>(own.levels).front());
+            const base::Texture<half>& expected = *levels.front();
             const auto range = std::get<Range>(decoder->properties().at(property));
             ASSERT_EQ(range[1] - range[0], static_cast<int>(expected.channels())) << name;
             for (uint64_t y = 0; y < 3; ++y)
