@@ -111,8 +111,7 @@ public:
     //
     // No property tells how flakes are tiled: (u, v) in units of the texture's size becomes (u + 0.5, v)
     // where floor(-v) is even. Elsewhere it becomes (u, -v) where the whole part of |u| is a multiple of 3,
-    // and
-    // (-u, v) where it isn't. Here v counts from the origin that the file stores the flakes with, the top
+    // and (-u, v) where it isn't. Here v counts from the origin that the file stores the flakes with, the top
     // left corner unless it says otherwise. A decoder with the other origin has them upside down: take -v
     // before all this, and read the texture at minus the v that results.
 
