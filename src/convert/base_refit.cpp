@@ -5,6 +5,7 @@
 
 #include "brdf/brdf_model_factory.h"
 #include "convert/coat_refit.h"
+#include "convert/parameter_limits.h"
 #include "convert/texel_tasks.h"
 #include "decode/svbrdf/brdf_model_info_reading.h"
 #include "items/layers.h"
@@ -19,8 +20,6 @@ using items::ZelRepresentationItem;
 using P = items::RepresentationParameter;
 
 namespace {
-
-constexpr float kLowestFresnel = 0.005f;
 
 /// The values of one parameter on their way through the refit. Those that change get a texture of their own,
 /// which each task fills with its part of the stored one.
@@ -124,7 +123,7 @@ Parameters findParameters(const CoatedItem& item, bool bakesCoat, const brdf::Br
         found.fresnel = find(item.specular, P::SpecularFresnel, !item.isEnergyPreserving);
         // One value for all colours, which take it in and give it back as another one.
         if (item.isEnergyPreserving)
-            found.specular.factor = std::max(found.fresnel.resource->maxValue(), kLowestFresnel);
+            found.specular.factor = limitF0(found.fresnel.resource->maxValue());
     }
     if (item.isRefractive || item.isEnergyPreserving)
         found.lobes = find(item.specular, P::SpecularLobes, item.isRefractive);
@@ -188,7 +187,7 @@ void refitInTasks(Parameters& parameters, const CoatChange& change, uint64_t num
 void separateFresnel(Parameters& parameters, uint64_t numTasks)
 {
     base::Texture<float>& colors = parameters.specular.changed;
-    std::atomic<float> largest = kLowestFresnel;
+    std::atomic<float> largest = kLowestF0;
     splitTexels(colors.numValues(), numTasks, [&](uint64_t first, uint64_t end) {
         float ofTask = 0.0f;
         for (uint64_t i = first; i < end; ++i)

@@ -3,9 +3,10 @@
 #include <functional>
 
 #include "base/logging.h"
+#include "base/model_enumerations.h"
 #include "convert/base_refit.h"
+#include "convert/parameter_limits.h"
 #include "convert/refracted_normals.h"
-#include "convert/roughness_slopes.h"
 #include "items/conversion_rules.h"
 #include "items/layers.h"
 #include "items/parameter_resources.h"

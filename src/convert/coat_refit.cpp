@@ -4,6 +4,7 @@
 
 #include "brdf/microfacet_model.h"
 #include "convert/energy_preserving_refit.h"
+#include "convert/parameter_limits.h"
 
 namespace zel::convert {
 namespace {

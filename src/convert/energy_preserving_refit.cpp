@@ -2,6 +2,7 @@
 
 #include <cfloat>
 
+#include "convert/parameter_limits.h"
 namespace zel::convert {
 namespace {
 

@@ -6,6 +6,8 @@
 #include <numeric>
 #include <stdexcept>
 
+#include "convert/parameter_limits.h"
+
 namespace zel::convert {
 
 using items::TexelWalk;

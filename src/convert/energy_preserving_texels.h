@@ -17,7 +17,6 @@ namespace zel::convert {
 
 /// Shares of light that differ by less count as the same.
 constexpr float kLightTolerance = 1.0f / 1024.0f;
-constexpr float kLowestF0 = 0.005f;
 
 /// The specular part of an energy-preserving material.
 struct EnergyPreservingSpecular

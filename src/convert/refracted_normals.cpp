@@ -1,7 +1,7 @@
 #include "convert/refracted_normals.h"
 
 #include "brdf/fresnel.h"
-#include "convert/roughness_slopes.h"
+#include "convert/parameter_limits.h"
 #include "convert/texel_tasks.h"
 #include "items/parameter_resources.h"
 

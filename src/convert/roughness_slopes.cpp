@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "brdf/microfacet_model.h"
+#include "convert/parameter_limits.h"
 #include "convert/under_clear_coat.h"
 #include "minimizer/nonlinear_minimizer.h"
 #include "minimizer/normal_equations.h"

@@ -8,13 +8,6 @@
 
 namespace zel::convert {
 
-/// An index that a coat can have. Files also say 0 for a coat that bends no light, and a damaged texel must
-/// not spoil the mean of all.
-inline float limitIor(float ior)
-{
-    return ior > 1.0f && ior <= std::numeric_limits<float>::max() ? ior : 1.0f;
-}
-
 /// A coat that refracts widens the highlights of the base below it. To look the same without, the base gets
 /// rougher: roughness r below the refractive index n becomes r (1 + (n - 1) slope). The slope is a parabola
 /// over the roughness.

@@ -7,12 +7,6 @@
 
 namespace zel::convert {
 
-/// F0 as a divisor: some files leave it 0.
-inline float limitF0(float f0)
-{
-    return std::max(f0, 0.005f);
-}
-
 constexpr int kBlockSize = 32;
 using Values = std::array<float, kBlockSize>;
 using XyzValues = std::array<Values, 3>;
