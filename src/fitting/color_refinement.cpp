@@ -47,7 +47,7 @@ public:
     }
 
     void setParameters(const float* x) override { unpackParameters(x, current_); }
-    int64_t getNumResiduals() const override { return static_cast<int64_t>(samples_.size()); }
+    int64_t getNumResiduals() const override { return static_cast<int64_t>(samples_.size()) + kNumZeros; }
     void evaluateResiduals(float* out, int) override
     {
         Xyz diffuse = current_.diffuseColor;
@@ -75,9 +75,13 @@ public:
             for (int c = 0; c < 3; ++c)
                 *out++ = sample.weight * (actual[c] - expected[c]);
         }
+        std::fill_n(out, 3 * kNumZeros, 0.0f);
     }
 
 private:
+    /// With these, the minimizer has as many residuals as parameters even for a single sample.
+    static constexpr int kNumZeros = 2;
+
     const brdf::LambertBasedBrdfModel& model_;
     const std::vector<BrdfSampleRecord>& samples_;
     FittingData current_;

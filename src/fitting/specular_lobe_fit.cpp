@@ -60,10 +60,11 @@ public:
         out[0] = brdf::outOfBoundsPenalty(x_[0], kDiffuseLimits);
         out[1] = brdf::outOfBoundsPenalty(x_[1], specularLimits_);
         out[2] = model_.specularLobeOutOfBoundsPenalty(x_ + 2, roughnessRange(), current_.lowestRoughness);
+        out[3] = 0.0f; // F0 doesn't move
     }
 
 private:
-    static constexpr int kNumPenalties = 3;
+    static constexpr int kNumPenalties = 4;
     static constexpr brdf::Bounds kDiffuseLimits{0.0f, 1.0f};
     const brdf::Bounds specularLimits_;
     FittingData current_;

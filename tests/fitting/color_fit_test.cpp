@@ -118,6 +118,10 @@ TEST(ColorFit, KeepsColoursThatTheSamplesDoNotTell)
     ColorFittingStep(*model).execute(samples, data);
     EXPECT_EQ(data.specularColor, kGrey);
     EXPECT_EQ(data.diffuseColor, makeStart(*model).diffuseColor);
+    // Step by step, a single sample moves them.
+    three.resize(1);
+    samples.buildSpectralTuples(three);
+    EXPECT_LT(ColorFittingStep(*model, {.solver = Solver::Refinement}).execute(samples, data), 0.01f);
 }
 
 TEST(ColorFit, AddsASheenStepByStepOnly)
