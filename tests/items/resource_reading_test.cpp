@@ -5,8 +5,8 @@
 
 #include <gtest/gtest.h>
 
-#include "items/item_reading.h"
 #include "items/made_resource.h"
+#include "items/resource_load_cache.h"
 #include "support/captured_log.h"
 #include "support/opened_file.h"
 

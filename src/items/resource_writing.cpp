@@ -1,0 +1,154 @@
+#include "items/resource_writing.h"
+
+#include <algorithm>
+
+#include "color/color_spec_nodes.h"
+#include "container/resource_locations.h"
+#include "container/zel_file.h"
+#include "items/resource_reading.h"
+#include "nodes/resource_locations.h"
+#include "nodes/resource_nodes.h"
+#include "nodes/texture_layout.h"
+#include "nodes/texture_writing.h"
+
+namespace zel::items {
+
+using container::EditState;
+using container::HeldValues;
+using container::ZelBaseNode;
+using container::ZelResourceLookupOperatorNode;
+using container::ZelResourceNode;
+
+namespace {
+
+bool isHalf(const Resource& resource)
+{
+    return resource.storageKind == Resource::StorageKind::Half;
+}
+
+/// A texture with the same texels, which are only packed once.
+const ZelResourceNode* findStoredTexture(const Resource& resource, const Resource::Plane& plane,
+                                         const ZelBaseNode& node)
+{
+    for (const HeldValues::Holders& holders : node.file()->heldValues().find(plane.levels)) {
+        const auto* stored = dynamic_cast<const ZelResourceNode*>(holders.front());
+        if (stored && holders.size() == 1 && nodes::isTexture(*stored) &&
+            (!isHalf(resource) || plane.levels->size() > 1 || nodes::isHalfPrecision(*stored)))
+            return stored;
+    }
+    return nullptr;
+}
+
+/// Puts a copy in the place of the new node.
+bool copyTexture(const ZelResourceNode& stored, ZelResourceNode& node)
+{
+    const std::vector<std::wstring> layout = nodes::readLayout(stored); // which can be that of its folder
+    const std::string name = node.name();
+    ZelBaseNode* parent = node.parent();
+    parent->removeChild(name);
+    ZelBaseNode* copy = stored.parent()->copyChild(stored.name(), *parent, name);
+    return copy && (layout.empty() || copy->writeWideStringList("Layout", layout));
+}
+
+ZelResourceNode* createNode(ZelResourceLookupOperatorNode& lookup, size_t location, bool isTexture,
+                            size_t numLevels)
+{
+    if (!isTexture)
+        return nodes::createUniformResourceAtLocation(lookup, location, EditState::Default);
+    if (numLevels == 1)
+        return nodes::writeResourceLocation(lookup, location, EditState::Default);
+    return nodes::createMipMapLocation(lookup, location, EditState::Default);
+}
+
+bool writePlane(const Resource& resource, const Resource::Plane& plane, ZelResourceLookupOperatorNode& lookup,
+                size_t location)
+{
+    const MipChain& levels = *plane.levels;
+    const bool isTexture = isStoredAsTexture(resource);
+    ZelResourceNode* node = createNode(lookup, location, isTexture, levels.size());
+    if (!node)
+        return false;
+    if (isTexture) {
+        if (const ZelResourceNode* stored = findStoredTexture(resource, plane, *node))
+            return copyTexture(*stored, *node);
+        // The axes get the order in which they were.
+        const std::vector<std::wstring>& names = resource.dimensionNames;
+        const size_t rank = plane.extraExtents.empty() ? 3 : 2 + plane.extraExtents.size();
+        if (nodes::isPossibleLayout(names, rank) && !node->writeWideStringList("Layout", names))
+            return false;
+    }
+    return plane.extraExtents.empty()
+               ? nodes::writeTexture(*node, levels, isTexture, isHalf(resource))
+               : nodes::writeTextureWithAxisOrder(*node, levels, plane.extraExtents, isHalf(resource));
+}
+
+bool writePlanes(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+{
+    for (size_t i = 0; i < resource.planes.size(); ++i)
+        if (!writePlane(resource, resource.planes[i], lookup, i))
+            return false;
+    return true;
+}
+
+bool writeParts(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+{
+    const Resource::Plane& plane = resource.planes.front();
+    return nodes::storeLookupResources(lookup, *plane.levels, plane.extraExtents, isHalf(resource),
+                                       EditState::Default);
+}
+
+bool writeColorSpec(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+{
+    if (!resource.colorSpec())
+        return std::ranges::all_of(container::resolveResourceLocations(lookup),
+                                   [](auto* node) { return node->removeDataset("ColorSpec"); });
+    const auto* colorSpec = color::writeColorSpec(resource.colorSpec(), *lookup.file(), {1, 6, 1});
+    return colorSpec && nodes::writeResourceColorSpecLink(lookup, *colorSpec, EditState::Default);
+}
+
+/// Plain values have neither a size nor an origin.
+bool writeProperties(const Resource& resource, ZelResourceNode& node)
+{
+    if (!resource.channel.empty() && !nodes::writeType(node, resource.channel))
+        return false;
+    if (!nodes::isTexture(node))
+        return true;
+    const std::vector<std::wstring>& names = resource.dimensionNames;
+    // Names that a texture with other axes has left are none.
+    const bool hasNames = nodes::isPossibleLayout(names, nodes::getDataNumDims(node));
+    return (!hasNames || nodes::writeLayout(node, names)) &&
+           nodes::setTextureOrigin(node, resource.textureOrigin) &&
+           nodes::setWidthMM(node, static_cast<float>(resource.widthMM)) &&
+           nodes::setHeightMM(node, static_cast<float>(resource.heightMM));
+}
+
+} // namespace
+
+size_t countResourceNodes(const Resource& resource, size_t numLocations)
+{
+    const PixelSize size = resource.getPixelSize();
+    const bool isSharedOut = resource.planes.size() == 1 && numLocations > 1 &&
+                             resource.getNumChannels() % numLocations == 0 &&
+                             uint64_t{size.width} * size.height > 1;
+    return isSharedOut ? numLocations : resource.planes.size();
+}
+
+bool writeResource(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+{
+    const bool isSharedOut = container::readResourceLocations(lookup).size() != resource.planes.size();
+    if (!(isSharedOut ? writeParts(resource, lookup) : writePlanes(resource, lookup)))
+        return false;
+    const std::vector<ZelResourceNode*> nodes = container::resolveResourceLocations(lookup);
+    if (!std::ranges::all_of(nodes, [&](auto* node) { return writeProperties(resource, *node); }) ||
+        !writeColorSpec(resource, lookup))
+        return false;
+
+    HeldValues& heldValues = lookup.file()->heldValues();
+    for (size_t i = 0; i < resource.planes.size(); ++i)
+        heldValues.add(resource.planes[i].levels, isSharedOut
+                                                      ? HeldValues::Holders(nodes.begin(), nodes.end())
+                                                      : HeldValues::Holders{nodes[i]});
+    return true;
+}
+
+} // namespace zel::items
