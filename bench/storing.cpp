@@ -1,12 +1,13 @@
 // uses: base container nodes color items
+// A material with large maps going into its file, beside HDF5's own writes of the same texels.
 
 #include <benchmark/benchmark.h>
 
-#include "container/material_node.h"
 #include "container/zel_file.h"
 #include "items/material_item.h"
 #include "items/resource_storing.h"
 #include "support/material_builder.h"
+#include "support/opened_file.h"
 
 namespace zel::items {
 namespace {
@@ -42,9 +43,7 @@ public:
         test::ZelFileBuilder builder;
         test::MaterialBuilder(builder).addSvbrdf();
         file_.emplace(builder.save(folder_ / "file.zel"), false, true);
-        const auto* material =
-            file_->root()->find(container::kMaterials)->getChild<container::ZelMaterialNode>("Fabric");
-        item_.emplace(material->getRepresentations()->getElement(0));
+        item_.emplace(&test::representationOf(*file_));
         change();
     }
 

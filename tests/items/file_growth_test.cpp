@@ -7,6 +7,7 @@
 #include "items/material_item.h"
 #include "items/resource_storing.h"
 #include "support/material_builder.h"
+#include "support/opened_file.h"
 
 namespace zel::items {
 namespace {
@@ -36,8 +37,7 @@ TEST(FileGrowth, FilesStaySmallHoweverOftenTheirTexturesChange)
     for (int numStores = 1; numStores <= 20; ++numStores) {
         {
             container::ZelFile file(path, false, false);
-            ZelMaterialItem material(dynamic_cast<container::ZelRepresentationNode*>(
-                file.root()->resolveRelativePath("org.zelmd.Materials/Fabric/org.zelmd.Representations/0")));
+            ZelMaterialItem material(&test::representationOf(file));
             auto& model = *material.representations()[0]->children()[1];
             for (const P map : {P::SpecularColor, P::SpecularNormal, P::SpecularLobes, P::SpecularFresnel})
                 model.setKeyedResource(map, makeNoise(random, 150));

@@ -15,6 +15,7 @@
 #include "nodes/resource_operators.h"
 #include "support/captured_log.h"
 #include "support/claimed_room.h"
+#include "support/opened_file.h"
 #include "support/opened_tree.h"
 
 namespace zel::items {
@@ -24,16 +25,9 @@ using container::Version;
 using container::ZelFile;
 using container::ZelRepresentationNode;
 using test::MaterialBuilder;
+using test::representationOf;
 using test::ZelFileBuilder;
 using P = RepresentationParameter;
-
-const ZelRepresentationNode& representationOf(const ZelFile& file, const std::string& number = "0",
-                                              const std::string& material = "Fabric")
-{
-    const auto* node =
-        file.root()->find(container::kMaterials)->getChild<container::ZelMaterialNode>(material);
-    return *node->getRepresentations()->getChild<ZelRepresentationNode>(number);
-}
 
 /// What is stored, read again.
 std::string describeStored(const std::filesystem::path& path)

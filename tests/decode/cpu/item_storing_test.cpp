@@ -18,14 +18,9 @@ namespace {
 
 using items::ZelMaterialItem;
 using test::MaterialBuilder;
+using test::representationOf;
 using test::TestTexture;
 using test::ZelFileBuilder;
-
-container::ZelRepresentationNode& representationOf(container::ZelFile& file)
-{
-    auto* node = file.root()->resolveRelativePath("org.zelmd.Materials/Fabric/org.zelmd.Representations/0");
-    return dynamic_cast<container::ZelRepresentationNode&>(*node);
-}
 
 /// Colours at some places, for some pairs of directions; nothing without a decoder.
 std::vector<float> evaluate(container::ZelFile& file)

@@ -99,10 +99,7 @@ Svbrdf storeAndLoad(const ZelRepresentationItem& item)
         EXPECT_TRUE(material.store(file, "Fabric", false, lookups));
     }
     const container::ZelFile file(folder / "new.zel", true, false);
-    const auto* material =
-        file.root()->find(container::kMaterials)->getChild<container::ZelMaterialNode>("Fabric");
-    const items::ZelMaterialItem read(
-        material->getRepresentations()->getChild<container::ZelRepresentationNode>("0"));
+    const items::ZelMaterialItem read(&test::representationOf(file));
     return load(*read.representations().front());
 }
 

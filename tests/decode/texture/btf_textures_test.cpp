@@ -3,10 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "decode/cpu/mat_fac_cpu.h"
-#include "decode/texture/decoder_registry.h"
+#include "loaded_textures.h"
 #include "support/btf.h"
 #include "support/captured_log.h"
-#include "support/opened_file.h"
 
 namespace zel::decode {
 namespace {
@@ -36,7 +35,7 @@ std::vector<std::string> describe(const TextureDecoder& decoder)
 {
     std::vector<std::string> lines;
     for (const TextureEntry& entry : decoder.textures()) {
-        const auto& extents = std::get<TextureLevels<base::half>>(entry.levels).front()->extents();
+        const base::ImageExtents extents = levelOf(entry).extents();
         lines.push_back(entry.name);
         for (const uint64_t size : {extents.width, extents.height, extents.depth})
             lines.back().append(" ").append(std::to_string(size));
@@ -106,7 +105,7 @@ void expectTheSameFromLoadedFactors(std::string_view typeKey)
     EXPECT_EQ(fromFactors.properties(), fromFile.properties());
     ASSERT_EQ(fromFactors.textures().size(), fromFile.textures().size());
     const auto valuesOf = [](const TextureEntry& entry) {
-        const auto& level = *std::get<TextureLevels<base::half>>(entry.levels).front();
+        const base::Texture<base::half>& level = levelOf(entry);
         return std::vector<float>(level.data(), level.dataEnd());
     };
     for (size_t i = 0; i < fromFile.textures().size(); ++i)

@@ -5,10 +5,9 @@
 
 #include <gtest/gtest.h>
 
-#include "decode/texture/decoder_registry.h"
+#include "loaded_textures.h"
 #include "support/captured_log.h"
 #include "support/car_paint.h"
-#include "support/opened_file.h"
 
 namespace zel::decode {
 namespace {
@@ -52,18 +51,6 @@ protected:
     test::FirstCarPaintNodes paint_ = test::addFirstCarPaint(material_);
 };
 
-template <class T>
-const base::Texture<T>& getLevel(const TextureDecoder& decoder, size_t texture, size_t level = 0)
-{
-    return *std::get<TextureLevels<T>>(decoder.textures().at(texture).levels).at(level);
-}
-
-template <class T>
-const T& getProperty(const TextureDecoder& decoder, const char* name)
-{
-    return std::get<T>(decoder.properties().at(name));
-}
-
 std::vector<std::string> getNames(const TextureDecoder& decoder)
 {
     std::vector<std::string> names;
@@ -89,10 +76,10 @@ TEST_F(CarPaintTexturesTest, AreBytesWhereShadersTakeNothingElse)
     // What a shader makes of the atlas' bytes: the levels lie where it is told.
     const auto& offsets = getProperty<std::vector<float>>(*bytes, "btf_mip_offsets");
     const float least = getProperty<float>(*bytes, "btf_min"), most = getProperty<float>(*bytes, "btf_max");
-    const base::Texture<unsigned char>& atlas = getLevel<unsigned char>(*bytes, 1);
+    const base::Texture<unsigned char>& atlas = levelOf<unsigned char>(bytes->textures().at(1));
     ASSERT_EQ(getProperty<int32_t>(*bytes, "NUM_MIP_LEVELS"), 3);
     for (size_t level = 0; level < 3; ++level) {
-        const base::Texture<half>& expected = getLevel<half>(*halves, 1, level);
+        const base::Texture<half>& expected = levelOf<half>(halves->textures().at(1), level);
         for (uint64_t y = 0; y < 4; ++y)
             for (uint64_t x = 0; x < 16; ++x)
                 for (int i = 0; i < 3; ++i) {
@@ -106,8 +93,8 @@ TEST_F(CarPaintTexturesTest, AreBytesWhereShadersTakeNothingElse)
                 }
     }
 
-    const base::Texture<unsigned char>& lights = getLevel<unsigned char>(*bytes, 3);
-    const base::Texture<half>& expectedLights = getLevel<half>(*halves, 3);
+    const base::Texture<unsigned char>& lights = levelOf<unsigned char>(bytes->textures().at(3));
+    const base::Texture<half>& expectedLights = levelOf<half>(halves->textures().at(3));
     for (const uint64_t x : {300, 512, 700})
         for (int i = 0; i < 3; ++i) {
             EXPECT_EQ(lights.pixel(x, 600)[i], expectedLights.pixel(x, 600)[i]);
@@ -124,7 +111,7 @@ TEST_F(CarPaintTexturesTest, KeepColorsWithinBytes)
     ASSERT_TRUE(bytes);
     EXPECT_EQ(bytes->textures().size(), 1u) << "there are no flakes";
     EXPECT_EQ(getProperty<float>(*bytes, "BRDFcolors_phid_slices"), 3);
-    const base::Texture<unsigned char>& colors = getLevel<unsigned char>(*bytes, 0);
+    const base::Texture<unsigned char>& colors = levelOf<unsigned char>(bytes->textures().at(0));
     EXPECT_EQ(colors.extents(), (base::ImageExtents{1, 3, 1, 3}));
     EXPECT_EQ(std::vector<int>(colors.data(), colors.dataEnd()),
               (std::vector<int>{254, 127, 0, /**/ 255, 0, 0, /**/ 255, 0, 84}));

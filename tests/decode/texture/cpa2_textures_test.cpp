@@ -2,10 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "decode/texture/decoder_registry.h"
+#include "loaded_textures.h"
 #include "support/captured_log.h"
 #include "support/car_paint.h"
-#include "support/opened_file.h"
 
 namespace zel::decode {
 namespace {
@@ -34,18 +33,7 @@ std::unique_ptr<TextureDecoder> load(TargetSystem system,
                       .sizeMM = 20,
                       .colorSpec = "sRGB,E",
                       .origin = "TOP_LEFT"}});
-    test::OpenedFile file(builder);
-    const auto& node = file.representation();
-    return createTextureDecoderFromItem(std::make_unique<items::ZelMaterialItem>(&node),
-                                        {color::defaultSrgbColorSpec(), base::TextureOrigin::TopLeft, system},
-                                        nullptr);
-}
-
-template <class T>
-T getProperty(const TextureDecoder& decoder, const char* name)
-{
-    const auto found = decoder.properties().find(name);
-    return found == decoder.properties().end() ? T() : std::get<T>(found->second);
+    return loadTextures(builder, system);
 }
 
 TEST(Cpa2Textures, TellShadersForPackedTexturesHowOftenTheyRepeat)

@@ -2,33 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include "decode/texture/decoder_registry.h"
+#include "loaded_textures.h"
 #include "support/captured_log.h"
 #include "support/coated_stack.h"
-#include "support/opened_file.h"
 
 namespace zel::decode {
 namespace {
 
 using Messages = std::vector<std::string>;
 using Names = std::vector<std::string>;
-
-std::unique_ptr<TextureDecoder> load(const test::ZelFileBuilder& builder)
-{
-    test::OpenedFile file(builder);
-    const auto& node = file.representation();
-    return createTextureDecoderFromItem(
-        std::make_unique<items::ZelMaterialItem>(&node),
-        {color::defaultSrgbColorSpec(), base::TextureOrigin::TopLeft, TargetSystem::PackedGlsl}, nullptr);
-}
-
-Names namesOf(const TextureDecoder& decoder)
-{
-    Names names;
-    for (const TextureEntry& entry : decoder.textures())
-        names.push_back(entry.name);
-    return names;
-}
 
 TEST(PackedLayers, AVolumeHasTheTextureOfACoatThatIsRoughOrNotFlat)
 {
@@ -81,7 +63,7 @@ TEST(PackedLayers, AVolumeHasTheTextureOfACoatThatIsRoughOrNotFlat)
             addVolume(coat, "@Input");
         }
         test::CapturedLog log;
-        const auto decoder = load(builder);
+        const auto decoder = loadTextures(builder, TargetSystem::PackedGlsl);
         EXPECT_EQ(log.take(), c.messages);
         ASSERT_TRUE(decoder);
         EXPECT_EQ(namesOf(*decoder), c.textures);
@@ -91,7 +73,7 @@ TEST(PackedLayers, AVolumeHasTheTextureOfACoatThatIsRoughOrNotFlat)
         if (c.textures.size() < 4)
             continue;
         const TextureEntry& entry = decoder->textures().back();
-        const auto& layers = *std::get<TextureLevels<base::half>>(entry.levels).at(0);
+        const base::Texture<base::half>& layers = levelOf(entry);
         EXPECT_EQ(layers.extents(), (base::ImageExtents{width, 1, c.isRough ? 2u : 1u, 4}));
         EXPECT_EQ(entry.widthMM, c.normal.sizeMM);
         for (uint64_t x = 0; x < width; ++x)
@@ -106,7 +88,7 @@ TEST(PackedLayers, OnlyTheBaseOfAStackHasTextures)
     test::ZelFileBuilder builder;
     test::MaterialBuilder material(builder);
     test::addCoatedStack(material, "RefractiveDiracTransmissionModel");
-    const auto stack = load(builder);
+    const auto stack = loadTextures(builder, TargetSystem::PackedGlsl);
     ASSERT_TRUE(stack);
     ASSERT_EQ(stack->getNumLayers(), 2);
     const auto coat = stack->createLayerDecoder(0, nullptr), base = stack->createLayerDecoder(1, nullptr);

@@ -4,11 +4,10 @@
 
 #include "brdf/layers/coating_layer.h"
 #include "decode/cpu/svbrdf_cpu.h"
-#include "decode/texture/decoder_registry.h"
 #include "decode/texture/svbrdf_textures.h"
+#include "loaded_textures.h"
 #include "support/captured_log.h"
 #include "support/material_builder.h"
-#include "support/opened_file.h"
 
 namespace zel::decode {
 namespace {
@@ -96,24 +95,12 @@ struct Packed
                 return entry;
         throw std::runtime_error("no texture " + name);
     }
-    std::vector<std::string> names() const
-    {
-        std::vector<std::string> names;
-        for (const TextureEntry& entry : textures.textures())
-            names.push_back(entry.name);
-        return names;
-    }
     template <class Value>
     Value property(const std::string& name) const
     {
-        return std::get<Value>(textures.properties().at(name));
+        return getProperty<Value>(textures, name);
     }
 };
-
-const base::Texture<half>& levelOf(const TextureEntry& entry)
-{
-    return *std::get<TextureLevels<half>>(entry.levels).at(0);
-}
 
 /// The channels of one texel across the layers.
 Floats texelOf(const base::Texture<half>& layers, uint64_t x, uint64_t y, uint64_t first, uint64_t end)
@@ -182,9 +169,9 @@ TEST(PackedTextures, HoldWhatSeparateTexturesDo)
         for (size_t i = 0; i < std::size(kPlaces); ++i) {
             const auto [name, property] = kPlaces[i];
             const TextureEntry& own = *std::ranges::find(separate->textures(), name, &TextureEntry::name);
-            const auto levels = makeHalfLevel(*std::get<TextureLevels<float>>(own.levels).front());
+            const auto levels = makeHalfLevel(levelOf<float>(own));
             const base::Texture<half>& expected = *levels.front();
-            const auto range = std::get<Range>(decoder->properties().at(property));
+            const auto& range = getProperty<Range>(*decoder, property);
             ASSERT_EQ(range[1] - range[0], static_cast<int>(expected.channels())) << name;
             for (uint64_t y = 0; y < 3; ++y)
                 for (uint64_t x = 0; x < 4; ++x)
@@ -252,7 +239,7 @@ TEST(PackedTextures, PropertiesTellWhereEachParameterLies)
         SCOPED_TRACE(c.name);
         const Packed packed(c.svbrdf);
         ASSERT_TRUE(packed.isLoaded);
-        EXPECT_EQ(packed.names(), c.textures);
+        EXPECT_EQ(namesOf(packed.textures), c.textures);
         int32_t first = 0;
         for (size_t i = 0; i < c.ends.size(); ++i) {
             EXPECT_EQ(packed.property<Range>(kProperties[i]), (Range{first, c.ends[i]})) << kProperties[i];
@@ -347,7 +334,7 @@ TEST(PackedTextures, HeightsAndSheenAreBesideTheArray)
     EXPECT_FALSE(packed["displacementTex"].isTextureArray);
 
     // The corners of the published table, with the roughness along x.
-    const auto& albedos = *std::get<TextureLevels<float>>(packed["sheenETex"].levels).at(0);
+    const auto& albedos = levelOf<float>(packed["sheenETex"]);
     ASSERT_EQ(albedos.extents(), (Extents{16, 16, 1, 1}));
     EXPECT_FLOAT_EQ(*albedos.pixel(0, 0), 0.612733305f);
     EXPECT_FLOAT_EQ(*albedos.pixel(0, 15), 2.39393421e-06f);
@@ -388,7 +375,7 @@ TEST(PackedTextures, GaussianLobesAreLayers)
     svbrdf.parameters[P::GaussianLobes] = makeMap(1, 1, 8, {1, 2, 3, 4, 5, 70000, 7, 8});
     const Packed large(svbrdf);
     EXPECT_EQ(log.take().size(), 1u) << "a lobe is missing";
-    const auto& floats = *std::get<TextureLevels<float>>(large["gaussianTex"].levels).at(0);
+    const auto& floats = levelOf<float>(large["gaussianTex"]);
     EXPECT_EQ(floats.pixel(0, 0, 1)[1], 70000);
 }
 
@@ -440,7 +427,7 @@ TEST(PackedTextures, TellWhichGaussianLobesShadersCannotDraw)
         test::CapturedLog log;
         const Packed packed(svbrdf);
         EXPECT_EQ(log.take(), c.messages);
-        EXPECT_EQ(packed.names(), c.textures);
+        EXPECT_EQ(namesOf(packed.textures), c.textures);
         if (c.messages.empty()) {
             EXPECT_EQ(texelOf(levelOf(packed["gaussianTex"]), 0, 0, 0, 2), c.values);
         }
