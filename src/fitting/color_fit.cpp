@@ -121,6 +121,26 @@ VisibleParts findVisibleParts(const std::vector<ColorTarget>& targets, const Unk
     return visible;
 }
 
+/// What the samples tell that the options leave open.
+Unknowns chooseUnknowns(const ColorFitOptions& options, const std::vector<ColorTarget>& targets,
+                        float meanSpecular, NamedValues& namedValues)
+{
+    constexpr float kNegligible = 1e-8f;
+
+    Unknowns unknowns{true, true, options.hasSharedSpecular};
+    if (options.fixDiffuse) {
+        unknowns.hasDiffuse = false;
+    } else if (options.fixSpecular || meanSpecular < kNegligible) {
+        unknowns.hasSpecular = false;
+    } else {
+        const VisibleParts visible =
+            findVisibleParts(targets, unknowns, options.relativeTermMinimum, namedValues);
+        unknowns.hasSpecular = visible.specular;
+        unknowns.hasDiffuse = visible.diffuse || !visible.specular;
+    }
+    return unknowns;
+}
+
 // Samples of brightness enter the equations by class: colours and brightness come from different instruments,
 // whose ratio depends on the angles of view and light.
 
@@ -223,7 +243,6 @@ float ColorFittingStep::fitColors(const BrdfInputSamples& samples, FittingData& 
 bool ColorFittingStep::fitColorsLinear(const BrdfInputSamples& samples, FittingData& data,
                                        const Subset& subset)
 {
-    constexpr float kNegligible = 1e-8f;
     constexpr float kLargestCondition = 1000.0f;
     constexpr float kIntegralWeight = 5000.0f;
     constexpr float kMeanWeight = 1000.0f;
@@ -240,20 +259,11 @@ bool ColorFittingStep::fitColorsLinear(const BrdfInputSamples& samples, FittingD
     for (const size_t i : subset)
         addTarget(i);
 
-    Unknowns unknowns{true, true, options_.hasSharedSpecular};
-    if (static_cast<int64_t>(3 * targets.size()) < int64_t{unknowns.count()} * options_.minimumEquationFactor)
+    const int most = Unknowns{true, true, options_.hasSharedSpecular}.count();
+    if (static_cast<int64_t>(3 * targets.size()) < int64_t{most} * options_.minimumEquationFactor)
         return false;
     const float meanSpecular = meanOfChannels(data.specularColor);
-    if (options_.fixDiffuse)
-        unknowns.hasDiffuse = false;
-    else if (options_.fixSpecular || meanSpecular < kNegligible)
-        unknowns.hasSpecular = false;
-    else if (const VisibleParts visible =
-                 findVisibleParts(targets, unknowns, options_.relativeTermMinimum, report_.namedValues);
-             !visible.specular)
-        unknowns.hasSpecular = false;
-    else
-        unknowns.hasDiffuse = visible.diffuse;
+    const Unknowns unknowns = chooseUnknowns(options_, targets, meanSpecular, report_.namedValues);
 
     const std::vector<BrdfSampleRecord>& brightnesses = samples.brightnesses();
     const auto numIntegrals =

@@ -96,6 +96,35 @@ base::ImageExtents getCommonExtent(const Resource& a, const Resource& b, size_t 
             std::max(a.getLevelExtent(0).depth, b.getLevelExtent(0).depth), numChannels};
 }
 
+/// The levels of the result. Null when one of them would be absurdly large, or can't be loaded.
+std::shared_ptr<MipChain> combineLevels(const Resource& a, const Resource& b, ResourceOperation operation,
+                                        TextureRequest request, uint64_t numChannels)
+{
+    const auto load = [&](const Resource& resource, size_t level, const base::ImageExtents& common) {
+        const size_t numLevels = resource.planes.front().levels->size();
+        request.level = level < numLevels ? level : std::max<size_t>(numLevels, 1) - 1;
+        const base::ImageExtents stored = resource.getLevelExtent(request.level);
+        const bool isSingleTexel = stored.width * stored.height * stored.depth == 1;
+        request.extents = isSingleTexel ? stored : common;
+        request.extents->channels = numChannels;
+        return resource.loadTexture(request);
+    };
+    const double numStoredValues = countValues(a.getLevelExtent(0)) + countValues(b.getLevelExtent(0));
+    auto levels = std::make_shared<MipChain>(std::max(a.getNumLevels(), b.getNumLevels()));
+    for (size_t level = 0; level < levels->size(); ++level) {
+        const base::ImageExtents common = getCommonExtent(a, b, level, numChannels);
+        if (!isReasonableSize(common, numStoredValues))
+            return nullptr;
+        const TexturePointer first = load(a, level, common);
+        const TexturePointer second = load(b, level, common);
+        if (!first || !second)
+            return nullptr;
+        (*levels)[level].setSize(common);
+        apply(*first, *second, operation, (*levels)[level]);
+    }
+    return levels;
+}
+
 } // namespace
 
 bool Resource::combine(const Resource& other, ResourceOperation operation)
@@ -114,28 +143,9 @@ bool Resource::combine(const Resource& other, ResourceOperation operation)
         request.sizeMM = {std::max(widthMM, other.widthMM), std::max(heightMM, other.heightMM)};
     const uint64_t numChannels =
         *spec ? (*spec)->getNumChannels() : std::max(getNumChannels(), other.getNumChannels());
-
-    const auto load = [&](const Resource& resource, size_t level, const base::ImageExtents& common) {
-        const size_t numLevels = resource.planes.front().levels->size();
-        request.level = level < numLevels ? level : std::max<size_t>(numLevels, 1) - 1;
-        const base::ImageExtents stored = resource.getLevelExtent(request.level);
-        const bool isSingleTexel = stored.width * stored.height * stored.depth == 1;
-        request.extents = isSingleTexel ? stored : common;
-        request.extents->channels = numChannels;
-        return resource.loadTexture(request);
-    };
-    auto levels = std::make_shared<MipChain>(std::max(getNumLevels(), other.getNumLevels()));
-    for (size_t level = 0; level < levels->size(); ++level) {
-        const base::ImageExtents common = getCommonExtent(*this, other, level, numChannels);
-        if (!isReasonableSize(common, countValues(getLevelExtent(0)) + countValues(other.getLevelExtent(0))))
-            return false;
-        const TexturePointer a = load(*this, level, common);
-        const TexturePointer b = load(other, level, common);
-        if (!a || !b)
-            return false;
-        (*levels)[level].setSize(common);
-        apply(*a, *b, operation, (*levels)[level]);
-    }
+    auto levels = combineLevels(*this, other, operation, request, numChannels);
+    if (!levels)
+        return false;
 
     // The stored order of the axes goes with the channels.
     const bool isOthersTexture = !isTexture && other.isTexture;
