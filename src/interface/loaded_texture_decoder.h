@@ -2,7 +2,7 @@
 
 #include <zel/decoding/texture_decoder.h>
 
-#include "convert/decoder_creation.h"
+#include "convert/texture_decoder_creation.h"
 
 namespace zel::decoding::v1_9 {
 

@@ -1,4 +1,4 @@
-#include "convert/decoder_creation.h"
+#include "convert/texture_decoder_creation.h"
 
 #include <stdexcept>
 
