@@ -58,9 +58,7 @@ bool FileDescriptor::isAt(const std::filesystem::path& path) const
 
 uint64_t FileDescriptor::size() const
 {
-    struct stat status
-    {
-    };
+    struct stat status = {};
     return fstat(id_, &status) < 0 ? 0 : status.st_size;
 }
 
