@@ -4,7 +4,6 @@
 #include <exception>
 #include <utility>
 
-#include "container/file_settings.h"
 #include "container/free_parts.h"
 #include "container/journaled_file.h"
 #include "container/metadata_check.h"
@@ -38,11 +37,12 @@ struct OpenFile : H5FD_t
     bool commit();
 
     JournaledFile* changing = nullptr; ///< the bytes, if they may change
+    bool isAccepted = false;           ///< by HDF5, which also closes what it couldn't open
     std::unique_ptr<FileBytes> bytes;
     MetadataCheck check;
     haddr_t end = 0; ///< of what HDF5 believes to be the file
     ByteRanges freeParts;
-    uint64_t freeWhenOpened = 0;
+    uint64_t numWritten = 0;
     std::vector<H5F_sect_info_t> hdf5Parts; ///< free ones that HDF5 keeps for itself, for the next commit
     bool* isCommitted = nullptr;            ///< tells whoever closes the file
 };
@@ -118,7 +118,7 @@ H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
 herr_t close(H5FD_t* closing)
 {
     const std::unique_ptr<OpenFile> file(&opened(closing));
-    const bool isCommitted = guarded(false, [&] { return !file->changing || file->commit(); });
+    const bool isCommitted = guarded(false, [&] { return !file->isAccepted || file->commit(); });
     if (file->isCommitted)
         *file->isCommitted = isCommitted;
     return 0;
@@ -130,6 +130,7 @@ herr_t write(H5FD_t* file, H5FD_mem_t, hid_t, haddr_t address, size_t size, cons
         if (!opened(file).changing)
             return -1;
         opened(file).changing->write(address, from, size);
+        opened(file).numWritten += size;
         return 0;
     });
 }
@@ -223,25 +224,29 @@ FileBytes* findFileBytes(hid_t file)
     return openFileOf(file).bytes.get();
 }
 
+void acceptChanges(hid_t file)
+{
+    openFileOf(file).isAccepted = true;
+}
+
 void reuseFreeParts(hid_t file)
 {
     OpenFile& open = openFileOf(file);
     open.freeParts = readFreeParts(*open.bytes, open.end);
-    open.freeWhenOpened = countBytes(open.freeParts);
     open.changing->giveUp(open.end + packFreeParts(open.freeParts).size(), open.freeParts);
 }
 
-bool reserveRoom(hid_t file)
+bool reserveRoom(hid_t file, uint64_t more)
 {
     const QuietHdf5 quiet;
-    return flush(file).changing->reserveRoom(kSpareRoom);
+    return flush(file).changing->reserveRoom(more);
 }
 
-FreeRoom measureFreeRoom(hid_t file)
+FileUse measureUse(hid_t file)
 {
     const OpenFile& open = openFileOf(file);
     const hssize_t freeInHdf5 = H5Fget_freespace(file);
-    return {open.end, countBytes(open.freeParts) + (freeInHdf5 > 0 ? freeInHdf5 : 0), open.freeWhenOpened};
+    return {open.end, countBytes(open.freeParts) + (freeInHdf5 > 0 ? freeInHdf5 : 0), open.numWritten};
 }
 
 bool commitChanges(hid_t file)

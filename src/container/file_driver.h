@@ -24,21 +24,23 @@ FileBytes* findFileBytes(hid_t file);
 
 // For files that may change.
 
+/// To be called as soon as HDF5 has opened or created the file. What it refuses stays as it is.
+void acceptChanges(hid_t file);
 /// Lets new data have the room that earlier ones left. To be called when the file has just been opened.
 void reuseFreeParts(hid_t file);
 
 // These throw when HDF5 can't write what it has changed, which only a damaged file brings about.
 
-/// Whether the disk has room for everything that was written since the last commit, and a little more.
-bool reserveRoom(hid_t file);
+/// Whether the disk has room for everything that was written since the last commit, and for `more` bytes.
+bool reserveRoom(hid_t file, uint64_t more);
 /// Whether everything is on the disk now. Otherwise the file there is as it was after the last commit.
 bool commitChanges(hid_t file);
-/// How much of the file nobody uses.
-struct FreeRoom
+/// How many bytes a file has, how many of them nobody uses, and how many were written since it was opened.
+struct FileUse
 {
-    uint64_t fileSize, now, whenOpened;
+    uint64_t size, free, written;
 };
-FreeRoom measureFreeRoom(hid_t file);
+FileUse measureUse(hid_t file);
 /// Commits the last changes, and closes the file whatever comes of it.
 bool closeChanged(Hdf5Handle file);
 

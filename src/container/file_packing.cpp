@@ -2,10 +2,13 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <map>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "container/file_descriptor.h"
@@ -16,7 +19,7 @@
 namespace zel::container {
 namespace {
 
-/// Calls `use` for each attribute of an object.
+/// Calls `use` for each attribute of an object, in the order of their creation.
 template <class Use>
 void forEachAttribute(hid_t object, Use use)
 {
@@ -24,117 +27,212 @@ void forEachAttribute(hid_t object, Use use)
     requireHdf5(count);
     for (int i = 0; i < count; ++i) {
         const Hdf5Handle attribute(
-            H5Aopen_by_idx(object, ".", H5_INDEX_NAME, H5_ITER_INC, i, H5P_DEFAULT, H5P_DEFAULT));
-        use(attribute, Hdf5Handle(H5Tcopy(Hdf5Handle(H5Aget_type(attribute)))));
+            H5Aopen_by_idx(object, ".", H5_INDEX_CRT_ORDER, H5_ITER_INC, i, H5P_DEFAULT, H5P_DEFAULT));
+        use(attribute, Hdf5Handle(H5Aget_type(attribute)));
     }
 }
 
-/// References would lead nowhere in another file. Zel files have none.
-void requireNoReferences(hid_t type)
+void require(bool isTrue)
 {
-    requireHdf5(H5Tdetect_class(type, H5T_REFERENCE) == 0 ? 0 : -1);
+    requireHdf5(isTrue ? 0 : -1);
 }
+
+/// Throws for a file that has what HDF5 can't copy as it is. Zel files have none of that.
+class CopyableContent
+{
+public:
+    explicit CopyableContent(hid_t file)
+    {
+        H5F_info2_t info;
+        requireHdf5(H5Fget_info2(file, &info));
+        hsize_t numForeignBytes = 0; // in front of what HDF5 knows
+        H5Pget_userblock(Hdf5Handle(H5Fget_create_plist(file)), &numForeignBytes);
+        require(info.super.version <= 2 && info.super.super_ext_size == 0 && numForeignBytes == 0);
+        requireMembers(Hdf5Handle(H5Gopen2(file, "/", H5P_DEFAULT)), 0);
+    }
+
+private:
+    /// A reference would lead nowhere, and a type with a name would lose it.
+    static void requireType(hid_t type)
+    {
+        require(H5Tdetect_class(type, H5T_REFERENCE) == 0 && H5Tcommitted(type) == 0);
+    }
+
+    void requireMembers(const Hdf5Handle& group, int depth)
+    {
+        constexpr int kMostDepth = 500; // of the stack
+        require(depth < kMostDepth && H5Oget_comment(group, nullptr, 0) == 0);
+        forEachAttribute(group, [](hid_t, hid_t type) { requireType(type); });
+        for (const Link& link : listLinks(group)) {
+            if (link.type != H5L_TYPE_HARD)
+                continue;
+            const ObjectInfo info = objectInfo(group, link.name);
+            if (!known_.insert(info.id).second)
+                continue;
+            const Hdf5Handle object = openObject(group, info);
+            if (info.type == H5O_TYPE_GROUP) {
+                requireMembers(object, depth + 1);
+                continue;
+            }
+            require(info.type == H5O_TYPE_DATASET);
+            requireType(Hdf5Handle(H5Dget_type(object)));
+            const Hdf5Handle creation(H5Dget_create_plist(object));
+            require(H5Pget_layout(creation) != H5D_VIRTUAL && H5Pget_external_count(creation) == 0);
+            forEachAttribute(object, [](hid_t, hid_t type) { requireType(type); });
+        }
+    }
+
+    std::set<ObjectInfo::Id> known_;
+};
 
 void copyAttributes(hid_t source, hid_t target)
 {
-    forEachAttribute(source, [&](hid_t attribute, hid_t type) {
-        requireNoReferences(type);
-        const Hdf5Handle space(H5Aget_space(attribute));
+    forEachAttribute(source, [&](hid_t attribute, hid_t storedType) {
+        const Hdf5Handle type(H5Tcopy(storedType)), space(H5Aget_space(attribute));
         std::vector<char> name(H5Aget_name(attribute, 0, nullptr) + 1);
         H5Aget_name(attribute, name.size(), name.data());
         std::vector<char> values(H5Tget_size(type) *
                                  std::max<hssize_t>(H5Sget_simple_extent_npoints(space), 1));
         requireHdf5(H5Aread(attribute, type, values.data()));
-        const Hdf5Handle copy(H5Acreate2(target, name.data(), type, space, H5P_DEFAULT, H5P_DEFAULT));
+        const Hdf5Handle copy(H5Acreate2(target, name.data(), type, space,
+                                         Hdf5Handle(H5Aget_create_plist(attribute)), H5P_DEFAULT));
         const herr_t status = copy ? H5Awrite(copy, type, values.data()) : -1;
         H5Dvlen_reclaim(type, space, H5P_DEFAULT, values.data());
         requireHdf5(status);
     });
 }
 
-/// Whether a group has recorded it. HDF5 would also give other settings of the group to a new one, with the
-/// places of its links.
-unsigned getLinkOrder(hid_t group)
+/// How to create a group, or a file with a root, that keeps its members in the same way.
+Hdf5Handle copyCreation(const Hdf5Handle& group, hid_t kind)
 {
-    unsigned order = 0;
-    requireHdf5(H5Pget_link_creation_order(Hdf5Handle(H5Gget_create_plist(group)), &order));
-    return order;
+    const Hdf5Handle source(H5Gget_create_plist(group));
+    Hdf5Handle copy(H5Pcreate(kind));
+    for (const char* property : {"group info", "min dense attr", "max compact attr", "object header flags"}) {
+        size_t size = 0;
+        requireHdf5(H5Pget_size(source, property, &size));
+        std::vector<char> value(size);
+        requireHdf5(H5Pget(source, property, value.data())); // H5Pcopy_prop damages the list
+        requireHdf5(H5Pset(copy, property, value.data()));
+    }
+    // As a property it has the places of the group's links, too.
+    unsigned linkOrder = 0;
+    requireHdf5(H5Pget_link_creation_order(source, &linkOrder));
+    requireHdf5(H5Pset_link_creation_order(copy, linkOrder));
+    return copy;
 }
 
 /// Copies the content of a file, each object once.
 class FileCopier
 {
 public:
-    void copyMembers(hid_t source, hid_t target, int depth = 0)
+    void copyMembers(hid_t source, hid_t target)
     {
-        constexpr int kMostDepth = 500; // of the stack
-        if (depth > kMostDepth)
-            requireHdf5(-1);
         copyAttributes(source, target);
         std::vector<Link> links = listLinks(source);
         std::ranges::stable_sort(links, {}, &Link::creationOrder);
         for (const Link& link : links)
-            copyMember(link, source, target, depth);
+            copyMember(link, source, target);
     }
 
 private:
-    void copyMember(const Link& link, hid_t source, hid_t target, int depth)
+    void copyMember(const Link& link, hid_t source, hid_t target)
     {
         const char* name = link.name.c_str();
+        H5L_info_t info;
+        requireHdf5(H5Lget_info(source, name, &info, H5P_DEFAULT));
+        requireHdf5(H5Pset_char_encoding(linkCreation_, info.cset));
         if (link.type != H5L_TYPE_HARD) {
-            requireHdf5(H5Lcopy(source, name, target, name, H5P_DEFAULT, H5P_DEFAULT));
+            requireHdf5(H5Lcopy(source, name, target, name, linkCreation_, H5P_DEFAULT));
             return;
         }
         const ObjectInfo object = objectInfo(source, link.name);
         if (const auto known = copies_.find(object.id); known != copies_.end()) {
-            requireHdf5(H5Olink(known->second, target, name, H5P_DEFAULT, H5P_DEFAULT));
+            requireHdf5(H5Olink(known->second, target, name, linkCreation_, H5P_DEFAULT));
             return;
         }
+        const Hdf5Handle original = openObject(source, object);
         Hdf5Handle copy;
         if (object.type == H5O_TYPE_GROUP) {
-            const Hdf5Handle group = openObject(source, object);
-            const Hdf5Handle creation(H5Pcreate(H5P_GROUP_CREATE));
-            H5Pset_link_creation_order(creation, getLinkOrder(group));
-            copy = Hdf5Handle(H5Gcreate2(target, name, H5P_DEFAULT, creation, H5P_DEFAULT));
-            requireHdf5(copy ? 0 : -1);
-            const hid_t id = copy;
-            if (object.numLinks > 1)
-                copies_[object.id] = std::move(copy);
-            copyMembers(group, id, depth + 1);
+            copy = Hdf5Handle(H5Gcreate2(target, name, linkCreation_,
+                                         copyCreation(original, H5P_GROUP_CREATE), H5P_DEFAULT));
         } else {
-            const Hdf5Handle original = openObject(source, object);
-            forEachAttribute(original, [](hid_t, hid_t type) { requireNoReferences(type); });
-            if (object.type == H5O_TYPE_DATASET)
-                requireNoReferences(Hdf5Handle(H5Dget_type(original)));
-            requireHdf5(H5Ocopy(source, name, target, name, H5P_DEFAULT, H5P_DEFAULT));
-            if (object.numLinks > 1)
-                copies_[object.id] = Hdf5Handle(H5Oopen(target, name, H5P_DEFAULT));
+            // HDF5 1.10 crashes when it copies more than a few attributes with texts.
+            requireHdf5(H5Ocopy(source, name, target, name, withoutAttributes_, linkCreation_));
+            copy = Hdf5Handle(H5Oopen(target, name, H5P_DEFAULT));
         }
+        const hid_t id = copy;
+        require(id > 0);
+        if (object.numLinks > 1)
+            copies_[object.id] = std::move(copy);
+        if (object.type == H5O_TYPE_GROUP)
+            copyMembers(original, id);
+        else
+            copyAttributes(original, id);
     }
 
+    Hdf5Handle linkCreation_{H5Pcreate(H5P_LINK_CREATE)}, withoutAttributes_ = [] {
+        Hdf5Handle list(H5Pcreate(H5P_OBJECT_COPY));
+        H5Pset_copy_object(list, H5O_COPY_WITHOUT_ATTR_FLAG);
+        return list;
+    }();
     std::map<ObjectInfo::Id, Hdf5Handle> copies_; ///< of objects with several names
 };
 
-bool copyFile(hid_t source, const std::filesystem::path& path)
+using ExtendedAttributes = std::map<std::string, std::vector<char>>;
+
+/// Access lists are among them.
+ExtendedAttributes readExtendedAttributes(const std::filesystem::path& path)
+{
+    const auto readAll = [](const auto& read) {
+        std::vector<char> bytes(std::max<ssize_t>(read(nullptr, 0), 0));
+        bytes.resize(std::max<ssize_t>(read(bytes.data(), bytes.size()), 0));
+        return bytes;
+    };
+    const std::vector<char> names =
+        readAll([&](char* to, size_t size) { return listxattr(path.c_str(), to, size); });
+    ExtendedAttributes attributes;
+    for (auto name = names.begin(); name != names.end(); name = std::find(name, names.end(), '\0') + 1)
+        attributes[&*name] =
+            readAll([&](char* to, size_t size) { return getxattr(path.c_str(), &*name, to, size); });
+    return attributes;
+}
+
+/// Whether the new file belongs to the same people, who may do the same with it.
+bool copyRights(const std::filesystem::path& from, const std::filesystem::path& to)
+{
+    struct stat old, created;
+    if (stat(from.c_str(), &old) != 0 || stat(to.c_str(), &created) != 0 ||
+        ((old.st_uid != created.st_uid || old.st_gid != created.st_gid) &&
+         chown(to.c_str(), old.st_uid, old.st_gid) != 0))
+        return false;
+    const ExtendedAttributes attributes = readExtendedAttributes(from);
+    for (const auto& [name, value] : readExtendedAttributes(to)) // from the folder
+        if (!attributes.contains(name))
+            removexattr(to.c_str(), name.c_str());
+    for (const auto& [name, value] : attributes)
+        setxattr(to.c_str(), name.c_str(), value.data(), value.size(), 0);
+    return chmod(to.c_str(), old.st_mode & 07777) == 0 && readExtendedAttributes(to) == attributes;
+}
+
+bool hasOneName(const std::filesystem::path& path)
+{
+    return std::filesystem::hard_link_count(path) == 1;
+}
+
+bool copyFile(hid_t source, const std::filesystem::path& from, const std::filesystem::path& to)
 {
     const Hdf5Handle root(H5Gopen2(source, "/", H5P_DEFAULT));
-    hsize_t numForeignBytes = 0;
-    H5Pget_userblock(Hdf5Handle(H5Fget_create_plist(source)), &numForeignBytes);
-    if (numForeignBytes != 0) // in front of what HDF5 knows
+    Hdf5Handle target = createHdf5File(to, copyCreation(root, H5P_FILE_CREATE));
+    const FileUse use = measureUse(source);
+    if (!copyRights(from, to) || !reserveRoom(target, use.size - use.free))
         return false;
-    Hdf5Handle target = createHdf5File(path, getLinkOrder(root));
     FileCopier().copyMembers(root, Hdf5Handle(H5Gopen2(target, "/", H5P_DEFAULT)));
     return closeChanged(std::move(target));
 }
 
-/// Whether the new file belongs to the same people, who may do the same with it.
-bool copyOwners(const std::filesystem::path& from, const std::filesystem::path& to)
+std::filesystem::path unfinishedPath(const std::filesystem::path& path)
 {
-    struct stat old, created;
-    return stat(from.c_str(), &old) == 0 && stat(to.c_str(), &created) == 0 && old.st_nlink == 1 &&
-           ((old.st_uid == created.st_uid && old.st_gid == created.st_gid) ||
-            chown(to.c_str(), old.st_uid, old.st_gid) == 0) &&
-           chmod(to.c_str(), old.st_mode & 07777) == 0;
+    return path.parent_path() / (".packing-" + path.filename().string());
 }
 
 /// Brings a file, or the names in a folder, to the disk.
@@ -148,10 +246,15 @@ bool isOnDisk(const std::filesystem::path& path)
 bool isLooselyPacked(hid_t file)
 {
     constexpr uint64_t kFewBytes = 1 << 16;
-    const auto [size, free, freeWhenOpened] = measureFreeRoom(file);
-    // A small change shouldn't make a large file wait, unless there is much to win.
-    const bool isMuchChanged = free > freeWhenOpened + size / 16;
-    return free > kFewBytes && free > (isMuchChanged ? size / 4 : size / 3);
+    const auto [size, free, written] = measureUse(file);
+    // A small change shouldn't make a large file wait.
+    return free > kFewBytes && free > size / 4 && written > size / 16;
+}
+
+void removeUnfinishedPacking(const std::filesystem::path& path)
+{
+    std::error_code failure;
+    std::filesystem::remove(unfinishedPath(std::filesystem::canonical(path, failure)), failure);
 }
 
 void packFile(const std::filesystem::path& path)
@@ -160,23 +263,20 @@ void packFile(const std::filesystem::path& path)
     const std::filesystem::path place = std::filesystem::canonical(path);
     // It stays open, and nobody else may use it, until the new one is there.
     const Hdf5Handle file = openHdf5File(place, false);
-    // A process that was killed may have left one.
-    std::filesystem::path packed = place;
-    packed.replace_filename(".packing-");
-    packed += place.filename();
-    std::error_code failure;
-    std::filesystem::remove(packed, failure);
-    if (std::filesystem::space(place, failure).available < std::filesystem::file_size(place))
-        return;
+    const std::filesystem::path packed = unfinishedPath(place);
+    removeUnfinishedPacking(place);
     try {
-        if (copyFile(file, packed) && copyOwners(place, packed) && isOnDisk(packed)) {
+        if (!hasOneName(place))
+            return;
+        CopyableContent{file};
+        if (copyFile(file, place, packed) && isOnDisk(packed)) {
             std::filesystem::rename(packed, place);
             isOnDisk(place.parent_path());
             return;
         }
-    } catch (const std::exception&) { // a file that HDF5 can't copy stays as it is
+    } catch (const std::exception&) { // such a file stays as it is
     }
-    std::filesystem::remove(packed, failure);
+    removeUnfinishedPacking(place);
 }
 
 } // namespace zel::container

@@ -9,11 +9,13 @@ namespace zel::container {
 // What is replaced has to stay until the new data are complete, so a file can be twice as large as its
 // content when it closes.
 
-/// Whether much of an open file is free.
+/// Whether much of an open file is free, and enough has been written that packing takes little time beside.
 bool isLooselyPacked(hid_t file);
 
-/// Puts a new file with the same content in the place of a closed one. That has happened as a whole or not at
-/// all; a file that others use, or that has several names, stays as it is.
+/// Puts a new file with the same content and access rights in the place of a closed one. That has happened as
+/// a whole or not at all; a file that others use, or that has several names, stays as it is.
 void packFile(const std::filesystem::path& path);
+/// Removes what a process that was killed has left beside the file, which must be open for writing.
+void removeUnfinishedPacking(const std::filesystem::path& path);
 
 } // namespace zel::container

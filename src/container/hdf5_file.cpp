@@ -60,14 +60,14 @@ Hdf5Handle requireOpened(hid_t id)
 
 } // namespace
 
-Hdf5Handle createHdf5File(const std::filesystem::path& path, unsigned linkOrder)
+Hdf5Handle createHdf5File(const std::filesystem::path& path, hid_t creation)
 {
     const QuietHdf5 quiet;
     const Hdf5Handle access = makeFileAccess();
     checkHdf5Status("Set HDF5 file driver", useFileDriver(access));
-    const Hdf5Handle creation(H5Pcreate(H5P_FILE_CREATE));
-    H5Pset_link_creation_order(creation, linkOrder);
-    return requireOpened(H5Fcreate(path.string().c_str(), H5F_ACC_EXCL, creation, access));
+    Hdf5Handle file = requireOpened(H5Fcreate(path.string().c_str(), H5F_ACC_EXCL, creation, access));
+    acceptChanges(file);
+    return file;
 }
 
 Hdf5Handle openHdf5File(const std::filesystem::path& path, bool readOnly)
@@ -77,8 +77,10 @@ Hdf5Handle openHdf5File(const std::filesystem::path& path, bool readOnly)
     checkHdf5Status("Set HDF5 file driver", useFileDriver(access));
     Hdf5Handle file =
         requireOpened(H5Fopen(path.string().c_str(), readOnly ? H5F_ACC_RDONLY : H5F_ACC_RDWR, access));
-    if (!readOnly)
+    if (!readOnly) {
+        acceptChanges(file);
         reuseFreeParts(file);
+    }
     return file;
 }
 

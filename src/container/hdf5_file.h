@@ -9,8 +9,8 @@ namespace zel::container {
 // Each throws std::runtime_error when HDF5 refuses, or when another HDF5 than the one that this library was
 // built for is loaded.
 
-/// `linkOrder`: whether the root records the order in which its members were created, as HDF5's flags.
-Hdf5Handle createHdf5File(const std::filesystem::path& path, unsigned linkOrder = 0);
+/// `creation`: HDF5's list of how to do it.
+Hdf5Handle createHdf5File(const std::filesystem::path& path, hid_t creation = H5P_DEFAULT);
 Hdf5Handle openHdf5File(const std::filesystem::path& path, bool readOnly);
 /// Opens a copy of the image, for reading.
 Hdf5Handle openHdf5Image(const void* image, size_t size);

@@ -45,6 +45,8 @@ ZelFile::ZelFile(const std::filesystem::path& path, bool readOnly, bool onDemand
             throw std::runtime_error("Tried to create new read-only file.");
         settings_ = std::make_unique<FileSettings>(readOnly, path);
         open(isNew ? createHdf5File(path) : openHdf5File(path, readOnly), rootNameFor(path), isNew);
+        if (!readOnly)
+            removeUnfinishedPacking(path);
         path_ = path;
     } catch (const std::exception& failure) {
         close();
@@ -200,7 +202,7 @@ void ZelFile::writeVersion(const Version& version)
 
 bool ZelFile::reserveRoom()
 {
-    return container::reserveRoom(hdf5File_) || reportFullDisk();
+    return container::reserveRoom(hdf5File_, kSpareRoom) || reportFullDisk();
 }
 
 bool ZelFile::commit()

@@ -2,6 +2,7 @@
 
 #include <sys/file.h>
 #include <sys/syscall.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -126,11 +127,18 @@ TEST(FilePacking, FilesGetShorterAndKeepTheirContent)
     }
     std::filesystem::permissions(path,
                                  std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+    const bool takesNotes = setxattr(path.c_str(), "user.note", "mine", 4, 0) == 0; // not every disk does
     const auto alias = folder / "alias.zel";
     std::filesystem::create_symlink(path, alias);
     {
         const Hdf5Handle file(H5Fopen(path.c_str(), H5F_ACC_RDWR, H5P_DEFAULT));
         H5Ldelete(file, "org.zelmd.Materials/Later/Removed", H5P_DEFAULT);
+        // HDF5 keeps more than eight in another way.
+        const Hdf5Handle data(H5Dopen2(file, "org.zelmd.Materials/Later/Data", H5P_DEFAULT));
+        const Hdf5Handle text(H5Tcopy(H5T_C_S1)), scalar(H5Screate(H5S_SCALAR));
+        H5Tset_size(text, H5T_VARIABLE);
+        for (const char* name : {"1", "2", "3", "4", "5", "6", "7", "8", "9"})
+            H5Awrite(Hdf5Handle(H5Acreate2(data, name, text, scalar, H5P_DEFAULT, H5P_DEFAULT)), text, &name);
     }
 
     const auto size = std::filesystem::file_size(path);
@@ -140,6 +148,7 @@ TEST(FilePacking, FilesGetShorterAndKeepTheirContent)
     EXPECT_LT(std::filesystem::file_size(path), size * 0.6);
     EXPECT_EQ(std::filesystem::status(path).permissions(),
               std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+    EXPECT_EQ(getxattr(path.c_str(), "user.note", nullptr, 0), takesNotes ? 4 : -1);
     EXPECT_TRUE(std::filesystem::is_symlink(alias));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path.parent_path()), {}), 2);
 }

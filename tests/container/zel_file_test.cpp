@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <future>
 #include <thread>
 
@@ -69,6 +70,15 @@ TEST(ZelFile, VersionsDecideWhetherAFileOpens)
         EXPECT_EQ(file.isUsable(), isUsable) << version[0] << '.' << version[1] << '.' << version[2];
         EXPECT_EQ(log.take(), records);
     }
+}
+
+TEST(ZelFile, WhatHdf5CantOpenForWritingStaysAsItIs)
+{
+    const TemporaryFolder folder;
+    const auto path = folder / "notes.txt";
+    std::ofstream(path) << "A text";
+    EXPECT_FALSE(ZelFile(path, false, false).isUsable());
+    EXPECT_EQ(file_size(path), 6);
 }
 
 TEST(ZelFile, AnEmptyFileWithoutVersionIsANewOne)
