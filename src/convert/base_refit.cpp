@@ -101,6 +101,22 @@ Parameter findColor(const CoatedItem& item, const ZelRepresentationItem& part, P
     return {color, changes};
 }
 
+/// Lobes may have more parameters than the model, which nobody reads.
+ResourcePointer keepChannels(ResourcePointer resource, uint64_t numChannels)
+{
+    const items::TexturePointer texture =
+        resource->getNumChannels() > numChannels ? resource->loadTexture({}) : nullptr;
+    if (!texture)
+        return resource;
+    base::Texture<float> kept(texture->width(), texture->height(), 1, numChannels);
+    for (uint64_t i = 0; i < kept.numPixels(); ++i)
+        std::copy_n(texture->data() + i * texture->channels(), numChannels, kept.data() + i * numChannels);
+    const auto reduced = std::make_shared<items::Resource>(*resource);
+    storeTextureInResource(*reduced, std::move(kept), {resource->widthMM, resource->heightMM},
+                           resource->textureOrigin, !resource->isTexture);
+    return reduced;
+}
+
 Parameters findParameters(const CoatedItem& item, bool bakesCoat, const brdf::BrdfModelInfo& info,
                           const brdf::LambertBasedBrdfModel& model)
 {
@@ -127,6 +143,8 @@ Parameters findParameters(const CoatedItem& item, bool bakesCoat, const brdf::Br
     }
     if (item.isRefractive || item.isEnergyPreserving)
         found.lobes = find(item.specular, P::SpecularLobes, item.isRefractive);
+    if (found.lobes.resource)
+        found.lobes.resource = keepChannels(found.lobes.resource, model.getNumLobeParameters());
     if (item.transmission)
         found.transmission =
             findColor(item, *item.transmission, P::TransmissionColor, bakesCoat || item.isEnergyPreserving);

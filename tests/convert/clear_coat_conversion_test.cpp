@@ -106,6 +106,7 @@ TEST(ClearCoatConversion, MaterialsLookTheSameBelowSimplerCoats)
         float tolerance;
     } cases[] = {
         {"plastic", {}, 0.05f},
+        {"plastic with a roughness that nobody reads", {.lobes = {.values = {0.3f, 0.9f}}}, 0.05f},
         {"smooth plastic", {.lobes = {.values = {0.1f}}}, 0.05f},
         {"metal", {.diffuse = black, .specular = grey, .f0 = 0.9f}, 0.14f},
         {"rough metal", {.diffuse = black, .specular = grey, .f0 = 0.9f, .lobes = {.values = {0.7f}}}, 0.08f},
