@@ -159,8 +159,12 @@ std::vector<ZelRepresentationItem*> findItemsOfKind(ZelRepresentationItem& item,
 
 ZelRepresentationItem* findSummationAncestor(const ZelRepresentationItem& item)
 {
+    const auto isSummation = [](RepresentationKind kind) {
+        return kind == RepresentationKind::AdditionOperator || kind == RepresentationKind::Svbrdf ||
+               kind == RepresentationKind::CarPaint;
+    };
     auto* above = dynamic_cast<ZelRepresentationItem*>(item.parent());
-    while (above && above->kind != RepresentationKind::AdditionOperator)
+    while (above && !isSummation(above->kind))
         above = dynamic_cast<ZelRepresentationItem*>(above->parent());
     return above;
 }

@@ -205,7 +205,7 @@ private:
         const std::vector<ZelRepresentationItem*> children = listStoredChildren(item);
         if (dynamic_cast<container::ZelRepresentationFilterNode*>(&node)) {
             if (children.size() == 1)
-                return storeChild(*children.front(), node, container::kPrefixed<"Input">);
+                return storeChild(item, *children.front(), node, container::kPrefixed<"Input">);
             const ZelBaseNode* input = nodes::findInputNode(node);
             return children.empty() && (!input || node.removeChild(input->name()));
         }
@@ -218,14 +218,15 @@ private:
         for (size_t i = 0; i < children.size(); ++i) {
             const std::string name = base::toDecimalString(uint64_t{i});
             std::erase(others, name);
-            if (!storeChild(*children[i], *operands, name))
+            if (!storeChild(item, *children[i], *operands, name))
                 return false;
         }
         // They would come back with the next reading.
         return std::ranges::all_of(others, [&](const auto& name) { return operands->removeChild(name); });
     }
 
-    bool storeChild(ZelRepresentationItem& child, ZelBaseNode& parent, std::string_view name)
+    bool storeChild(const ZelRepresentationItem& item, ZelRepresentationItem& child, ZelBaseNode& parent,
+                    std::string_view name)
     {
         ZelBaseNode* present = parent.getChild(name);
         if (child.kind == Kind::Other) // what the library can't read stays as it is
@@ -234,7 +235,13 @@ private:
         if (!present || present->typeKey() != typeKey)
             present = typeKey.empty() ? nullptr : parent.createChild(name, typeKey, true);
         auto* node = dynamic_cast<ZelRepresentationNode*>(present);
-        return node && storeItem(child, *node);
+        if (!node || !storeItem(child, *node))
+            return false;
+        // A layer keeps its class when the filter that stated it gives way.
+        for (const ZelItem* filter = child.parent(); filter != &item; filter = filter->parent())
+            if (!writeRepresentationHeader(static_cast<const ZelRepresentationItem&>(*filter), *node))
+                return false;
+        return true;
     }
 
     // Parameters that are resources.

@@ -100,6 +100,10 @@ public:
             return false;
         Resource expected(given);
         expected.isTexture = isStoredAsTexture(given);
+        // What the representation says of its colours holds for those of which nothing else is known.
+        if (!given.colorSpec() &&
+            std::ranges::none_of(sources_, [](auto* node) { return nodes::getColorSpecNode(*node); }))
+            expected.setColorSpec(resource_->colorSpec());
         if (const auto channel = nodes::textureChannelOfParameter(parameter_); !channel.empty())
             expected.channel = channel;
         checkVariation(expected);

@@ -14,6 +14,7 @@
 #include "nodes/resource_locations.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/resource_operators.h"
+#include "nodes/standard_children.h"
 
 namespace zel::items {
 
@@ -142,10 +143,7 @@ private:
         const ResourcePointer& resource = item.resource();
         if (!resource || resource->getNumChannels() == 0 || !isAllowedFor(lookup, *resource))
             return false;
-        const bool isOfOtherMaterials = resource->isTexture && map_.stored_.contains(resource);
-        if (!reuseStoredResource(*resource, lookup) &&
-            !(isOfOtherMaterials && shareStoredResource(*resource, lookup)) &&
-            !writeToNode(*resource, lookup))
+        if (!isStoredBehind(lookup, *resource) && !storeBehind(lookup, resource))
             return false;
         if (resource->isTexture)
             requireVersionOfSharedTextures(lookup);
@@ -154,12 +152,19 @@ private:
         return true;
     }
 
-    // What the file holds already.
-
-    static std::vector<HeldValues::Holders> findHolders(const Resource::Plane& plane, const ZelBaseNode& node)
+    /// Leads the look-up to other data than before.
+    bool storeBehind(ZelResourceLookupOperatorNode& lookup, const ResourcePointer& resource)
     {
-        return node.file()->heldValues().find(plane.levels);
+        // Older look-ups name the axes of their data.
+        if (auto* metaData = nodes::findMetaData(lookup); metaData && !metaData->removeDataset("Dimensions"))
+            return false;
+        const bool isOfOtherMaterials = resource->isTexture && map_.stored_.contains(resource);
+        return reuseStoredResource(*resource, lookup) ||
+               (isOfOtherMaterials && shareStoredResource(*resource, lookup)) ||
+               writeToNode(*resource, lookup);
     }
+
+    // What the file holds already.
 
     /// Whether the look-up leads to the resource's data.
     static bool isStoredBehind(const ZelResourceLookupOperatorNode& lookup, const Resource& resource)
@@ -167,7 +172,7 @@ private:
         const std::vector<ZelResourceNode*> sources = container::resolveResourceLocations(lookup);
         auto next = sources.begin();
         for (const Resource::Plane& plane : resource.planes) {
-            const auto holders = findHolders(plane, lookup);
+            const auto holders = findHolders(plane, *lookup.file());
             const auto found = std::ranges::find_if(holders, [&](const HeldValues::Holders& nodes) {
                 return nodes.size() <= static_cast<size_t>(sources.end() - next) &&
                        std::equal(nodes.begin(), nodes.end(), next,
@@ -196,16 +201,14 @@ private:
         return locations;
     }
 
-    /// Leads the look-up to the resource's data where these are stored for it, or for another parameter.
+    /// Leads the look-up to the resource's data where these are stored for another parameter.
     static bool reuseStoredResource(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
     {
-        if (isStoredBehind(lookup, resource))
-            return true;
         std::vector<std::vector<Locations>> ofPlanes;
         size_t numChoices = 0;
         for (const Resource::Plane& plane : resource.planes) {
             std::vector<Locations>& choices = ofPlanes.emplace_back();
-            for (const HeldValues::Holders& nodes : findHolders(plane, lookup))
+            for (const HeldValues::Holders& nodes : findHolders(plane, *lookup.file()))
                 if (Locations locations = findLocations(lookup, nodes); !locations.empty())
                     choices.push_back(std::move(locations));
             if (choices.empty())
@@ -229,7 +232,7 @@ private:
     {
         Locations locations;
         for (const Resource::Plane& plane : resource.planes) {
-            const auto holders = findHolders(plane, lookup);
+            const auto holders = findHolders(plane, *lookup.file());
             const auto single = std::ranges::find(holders, size_t{1}, &HeldValues::Holders::size);
             const auto* texture =
                 single == holders.end() ? nullptr : dynamic_cast<const ZelResourceNode*>(single->front());

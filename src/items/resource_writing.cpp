@@ -4,10 +4,11 @@
 
 #include "color/color_spec_nodes.h"
 #include "container/resource_locations.h"
-#include "container/zel_file.h"
 #include "items/resource_reading.h"
+#include "nodes/legacy_layouts.h"
 #include "nodes/resource_locations.h"
 #include "nodes/resource_nodes.h"
+#include "nodes/resource_operators.h"
 #include "nodes/texture_layout.h"
 #include "nodes/texture_writing.h"
 
@@ -26,13 +27,31 @@ bool isHalf(const Resource& resource)
     return resource.storageKind == Resource::StorageKind::Half;
 }
 
+/// Files below version 1 may say with a look-up, or its representation, how a texture lies. Whatever refers
+/// to it in another way would read it otherwise.
+bool tellsItsPlacement(const ZelBaseNode* node)
+{
+    const auto& resource = dynamic_cast<const ZelResourceNode&>(*node);
+    const auto has = [&](const char* dataset) { return nodes::findDatasetHolder(resource, dataset); };
+    return !nodes::isTexture(resource) ||
+           (has("Layout") && has("TextureOrigin") && has("WidthMM") && has("HeightMM"));
+}
+
+/// Names without "V" and "U" fit only data whose axes lie in the usual order.
+bool canNameAxes(const Resource& resource, const ZelResourceNode& stored)
+{
+    const std::vector<std::wstring>& names = resource.dimensionNames;
+    return !nodes::isPossibleLayout(names, nodes::getDataNumDims(stored)) ||
+           !nodes::arrangeLayout(stored, names).empty();
+}
+
 /// A texture with the same texels, which are only packed once.
 const ZelResourceNode* findStoredTexture(const Resource& resource, const Resource::Plane& plane,
                                          const ZelBaseNode& node)
 {
-    for (const HeldValues::Holders& holders : node.file()->heldValues().find(plane.levels)) {
+    for (const HeldValues::Holders& holders : findHolders(plane, *node.file())) {
         const auto* stored = dynamic_cast<const ZelResourceNode*>(holders.front());
-        if (stored && holders.size() == 1 && nodes::isTexture(*stored) &&
+        if (stored && holders.size() == 1 && nodes::isTexture(*stored) && canNameAxes(resource, *stored) &&
             (!isHalf(resource) || plane.levels->size() > 1 || nodes::isHalfPrecision(*stored)))
             return stored;
     }
@@ -107,22 +126,39 @@ bool writeColorSpec(const Resource& resource, ZelResourceLookupOperatorNode& loo
 }
 
 /// Plain values have neither a size nor an origin.
-bool writeProperties(const Resource& resource, ZelResourceNode& node)
+bool writeProperties(const Resource& resource, nodes::RepresentationParameter parameter,
+                     ZelResourceNode& node)
 {
     if (!resource.channel.empty() && !nodes::writeType(node, resource.channel))
         return false;
     if (!nodes::isTexture(node))
         return true;
-    const std::vector<std::wstring>& names = resource.dimensionNames;
+    std::vector<std::wstring> names = resource.dimensionNames;
+    base::TextureOrigin origin = resource.textureOrigin;
     // Names that a texture with other axes has left are none.
-    const bool hasNames = nodes::isPossibleLayout(names, nodes::getDataNumDims(node));
-    return (!hasNames || nodes::writeLayout(node, names)) &&
-           nodes::setTextureOrigin(node, resource.textureOrigin) &&
+    const auto haveNames = [&] { return nodes::isPossibleLayout(names, nodes::getDataNumDims(node)); };
+    if (nodes::hasLegacyLayout(*node.file())) { // where other defaults hold
+        if (!haveNames())
+            names = nodes::getParameterChannelLayout(parameter);
+        if (origin.empty())
+            origin = base::TextureOrigin::TopLeft;
+    }
+    return (!haveNames() || nodes::writeLayout(node, names)) && nodes::setTextureOrigin(node, origin) &&
            nodes::setWidthMM(node, static_cast<float>(resource.widthMM)) &&
            nodes::setHeightMM(node, static_cast<float>(resource.heightMM));
 }
 
 } // namespace
+
+std::vector<HeldValues::Holders> findHolders(const Resource::Plane& plane, container::ZelFile& file)
+{
+    std::vector<HeldValues::Holders> found = file.heldValues().find(plane.levels);
+    if (nodes::hasLegacyLayout(file))
+        std::erase_if(found, [](const HeldValues::Holders& holders) {
+            return !std::ranges::all_of(holders, tellsItsPlacement);
+        });
+    return found;
+}
 
 size_t countResourceNodes(const Resource& resource, size_t numLocations)
 {
@@ -139,7 +175,9 @@ bool writeResource(const Resource& resource, ZelResourceLookupOperatorNode& look
     if (!(isSharedOut ? writeParts(resource, lookup) : writePlanes(resource, lookup)))
         return false;
     const std::vector<ZelResourceNode*> nodes = container::resolveResourceLocations(lookup);
-    if (!std::ranges::all_of(nodes, [&](auto* node) { return writeProperties(resource, *node); }) ||
+    const auto parameter = nodes::getResourceParameterId(lookup);
+    if (!std::ranges::all_of(nodes,
+                             [&](auto* node) { return writeProperties(resource, parameter, *node); }) ||
         !writeColorSpec(resource, lookup))
         return false;
 

@@ -1,9 +1,16 @@
 #pragma once
 
+#include <vector>
+
 #include "container/node_classes.h"
+#include "container/zel_file.h"
 #include "items/resource.h"
 
 namespace zel::items {
+
+/// The nodes of the file that hold the plane's texels, and give them to every look-up alike.
+std::vector<container::HeldValues::Holders> findHolders(const Resource::Plane& plane,
+                                                        container::ZelFile& file);
 
 /// How many nodes the resource takes behind a look-up that had `numLocations` so far. Channels that had a
 /// texture each still have one each when they have become a single plane.

@@ -256,7 +256,7 @@ inline std::vector<StoredRepresentation> listStoredRepresentations()
          },
          "Addition Operator [?CarpaintFlakes] [?SheenCompensationModel]"},
         {"compensation for the sheen beside it",
-         "SummationOperator",
+         "Svbrdf",
          "SVBRDF",
          {},
          [](const GroupBuilder& sum) {
@@ -264,7 +264,7 @@ inline std::vector<StoredRepresentation> listStoredRepresentations()
              addOperand(sum, "1", "SheenCompensationModel")
                  .link("SheenModel", "/@Materials/Fabric/@Representations/0/@Operands/0");
          },
-         "Addition Operator [Sheen Model Model=Charlie Variant=Estevez2017] "
+         "Svbrdf [Sheen Model Model=Charlie Variant=Estevez2017] "
          "[Sheen Energy Compensation Model Model=Charlie Variant=Estevez2017]"},
     };
 }

@@ -318,6 +318,41 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilter)
     EXPECT_EQ(stored->representationClass, RepresentationClass::Svbrdf);
 }
 
+TEST_P(ItemStoring, LayersKeepTheirClassWithoutAnIdleFilter)
+{
+    ZelFileBuilder builder;
+    const auto layers = MaterialBuilder(builder).addRepresentation("LayeringOperator", "TransmissiveLayered");
+    addOperand(layers, "0", "TransparencyFilter")
+        .set("RepresentationClass", "SVBRDF")
+        .group("@Input", "LambertDiffuseModel");
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    ASSERT_TRUE(store(item, *file_, "Fabric", false));
+    const auto stored = readRepresentationItem(representationOf(*file_));
+    EXPECT_EQ(describe(*stored), "Layering Operator [Diffuse Model Model=Lambert]");
+    EXPECT_EQ(stored->children()[0]->representationClass, RepresentationClass::Svbrdf);
+}
+
+/// There, look-ups say how their textures lie. The tint becomes a factor, so the look-up moves.
+TEST_P(ItemStoring, TexturesOfTheFirstFilesStayTheRightWayUp)
+{
+    ZelFileBuilder builder({0, 8, 0});
+    MaterialBuilder material(builder);
+    const auto svbrdf = material.addSvbrdf();
+    material.set(
+        svbrdf.diffuse, "Color",
+        {.width = 2, .height = 3, .values = {1, 2, 3, 4, 5, 6}, .sizeMM = 10, .colorSpec = "sRGB,E"});
+    svbrdf.diffuse.set("Modulate", {2.0f});
+    svbrdf.diffuse.group("@Resources/Color/@MetaData", "MetaData").list("Dimensions", {"U", "V", "Params"});
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    const std::string before = describe(*item.representations()[0]);
+    EXPECT_NE(before.find("Color:2,1,1,6,3,3,10,5,5"), std::string::npos) << before << " isn't turned";
+    ASSERT_TRUE(store(item, *file_, "Fabric", false));
+    reopen();
+    EXPECT_EQ(describe(*readRepresentationItem(representationOf(*file_))), before);
+}
+
 TEST_P(ItemStoring, ClearCoatsAreDescribedForOlderReadersToo)
 {
     const struct
