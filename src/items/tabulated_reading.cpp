@@ -101,9 +101,8 @@ bool readPatchesLookupTable(ZelRepresentationItem& item, const container::ZelFla
     const auto* images = item.getKeyedChild(RepresentationParameter::FlakesBtf);
     const size_t numImages = images && images->resource() ? images->resource()->planes.size() : 0;
     const bool isComplete = images && images->locations.size() == numImages;
-    const auto isValid = [&](int32_t entry) {
-        return entry >= -1 && entry < static_cast<int64_t>(numImages);
-    };
+    // Negative entries choose none.
+    const auto isValid = [&](int32_t entry) { return entry < static_cast<int64_t>(numImages); };
     if (!isComplete || !std::ranges::all_of(table, isValid))
         return false;
     setTable(item, extents[0], extents[1], std::move(table));

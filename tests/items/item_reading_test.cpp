@@ -96,9 +96,9 @@ TEST(ItemReading, FlakesMustHaveEveryImageThatTheirTableNames)
         const char* expected;
     } cases[] = {
         {{"a", "b"},
-         {1, -1},
+         {1, -2},
          "Flakes Btf Color:1,2 MaxThetaF=2 MaxThetaI=1 "
-         "NumThetaF=0 NumThetaI=0 PatchesLookupTable=1,-1 Type=ThetaFI"},
+         "NumThetaF=0 NumThetaI=0 PatchesLookupTable=1,-2 Type=ThetaFI"},
         {{"a", "b"}, {1, 2}, "?FlakesBtf Color:1,2 NumThetaF=0 NumThetaI=0 Type=ThetaFI"},
         {{"gone", "a", "b"}, {0, 1}, "?FlakesBtf Color:1,2 NumThetaF=0 NumThetaI=0 Type=ThetaFI"},
     };
