@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 #include <stdexcept>
 
 #include "base/logging.h"
@@ -214,13 +213,14 @@ constexpr Rule kRules[] = {
     {{}, kUnsupported},
 };
 
-/// The parameters of all Gauss lobes. A damaged file may count more of them than any texture has channels.
+/// The parameters of all Gauss lobes. Real materials have some hundred, but a damaged file may count any
+/// number of them, and each would be evaluated.
 int countGaussParameters(const BrdfModelInfo& info, int lobeSize, size_t numIntegrals)
 {
     const double numLobes =
         static_cast<double>(info.gaussThetaAngles.size()) * std::max(info.numGaussLobes, 0);
     const double count = std::max(lobeSize, 0) * (numLobes + static_cast<double>(numIntegrals));
-    if (count > std::numeric_limits<int>::max())
+    if (count > 0x1p16)
         throw std::runtime_error(kUnsupported);
     return static_cast<int>(count);
 }

@@ -151,7 +151,8 @@ void EnergyPreservingTexels::applyTexelFactors(const TexelBlock& block, uint64_t
     }
 }
 
-/// What the base transmits is counted behind its specular layer, and grows where that reflects less.
+/// What the base transmits is counted behind its specular layer, and grows where that reflects less. Where
+/// that reflects nearly all, no colour makes up for it.
 void EnergyPreservingTexels::changeTransmission(uint64_t texel, float oldAmount, float factor) const
 {
     constexpr float kBelowOne = 1.0f - FLT_EPSILON;
@@ -159,7 +160,10 @@ void EnergyPreservingTexels::changeTransmission(uint64_t texel, float oldAmount,
         const float before = std::max(oldAmount * texels_.specular.at(texel)[c], 0.0f);
         const float coat = texels_.coatColor ? texels_.coatColor.at(texel)[c] : 1.0f;
         const float after = std::clamp(before * factor * coat * coat, 0.0f, kBelowOne);
-        texels_.newTransmission.at(texel)[c] *= before < 1.0f ? (1.0f - before) / (1.0f - after) : 0.0f;
+        float& transmission = texels_.newTransmission.at(texel)[c];
+        const float limit = std::max(transmission, 1.0f);
+        transmission *= before < 1.0f ? (1.0f - before) / (1.0f - after) : 0.0f;
+        transmission = std::min(transmission, limit);
     }
 }
 

@@ -57,7 +57,7 @@ Texture average(const Texture& source, uint64_t width, uint64_t height, uint64_t
 Texture resample(const Texture& source, const Axis& columns, const Axis& rows)
 {
     const Axis fewerColumns = coarsen(columns), fewerRows = coarsen(rows);
-    if (fewerColumns.size != columns.size || fewerRows.size != rows.size)
+    if (fewerColumns.covered != columns.covered || fewerRows.covered != rows.covered)
         return resample(average(source, fewerColumns.size, fewerRows.size, columns.size, rows.size),
                         fewerColumns, fewerRows);
 

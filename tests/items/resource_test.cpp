@@ -19,6 +19,7 @@ TEST(Resource, LoadsATextureAsItIsWanted)
     const auto square = makeTexture({{{2, 2, 1, {1, 2, 3, 4}}, {1, 1, 1, {2.5f}}}}, {10, 10});
     const auto planes = makeTexture({{{2, 1, 2, {1, 2, 3, 4}}}, {{2, 1, 1, {5, 6}}}});
     const auto angles = makeTexture({{{2, 1, 1, {0, 6}}}}, {10, 10}, TextureChannel::AnisoRotation);
+    const auto row = makeTexture({{{2, 1, 1, {1, 2}}}}, {10, 10});
     const auto unsized = makeTexture({{{2, 1, 1, {1, 2}}}}, {-10, INFINITY});
     const struct
     {
@@ -43,6 +44,10 @@ TEST(Resource, LoadsATextureAsItIsWanted)
          {1, 2, 1, 2, 3, 4, 3, 4}},
         {"repeated, then as small as before", *square, {.sizeMM = SizeMM{20, 20}}, {2.5f, 2.5f, 2.5f, 2.5f}},
         {"repeated for ever", *square, {.sizeMM = SizeMM{1e300, 10}}, {1.5f, 1.5f, 3.5f, 3.5f}},
+        {"a single row for ever",
+         *row,
+         {.extents = ImageExtents{1, 1, 1, 1}, .sizeMM = SizeMM{10, 1e300}},
+         {1.5f}},
         {"cropped", *square, {.extents = ImageExtents{1, 2, 1, 1}, .sizeMM = SizeMM{5, 10}}, {1, 3}},
         {"a size that is none", *unsized, {.sizeMM = SizeMM{20, 10}}, {1, 2}},
         {"angles don't mix when they shrink", *angles, {.extents = ImageExtents{1, 1, 1, 1}}, {6}},
