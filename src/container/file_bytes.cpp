@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <stdexcept>
 
 #include "container/file_descriptor.h"
 
@@ -42,7 +43,12 @@ private:
 class DiskBytes : public FileBytes
 {
 public:
-    explicit DiskBytes(const char* path) : file_(path, O_RDONLY), size_(file_.size()) {}
+    explicit DiskBytes(const char* path) : file_(path, O_RDONLY)
+    {
+        if (!file_.lock(false))
+            throw std::runtime_error("Another process writes to the file");
+        size_ = file_.size();
+    }
 
     uint64_t size() const override { return size_; }
     bool read(uint64_t address, void* to, size_t size) override
@@ -56,7 +62,6 @@ public:
         std::memcpy(to, window_.get() + (address - start_), size);
         return true;
     }
-    bool lock() const override { return file_.lock(false); }
 
 private:
     static constexpr size_t kWindowSize = 64 * 1024;
@@ -74,7 +79,7 @@ private:
     }
 
     FileDescriptor file_;
-    uint64_t size_;
+    uint64_t size_ = 0;
     std::unique_ptr<char[]> window_;
     uint64_t start_ = 0, end_ = 0; ///< of the window in the file
 };

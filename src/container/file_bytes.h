@@ -17,11 +17,10 @@ public:
     virtual uint64_t size() const = 0;
     /// False when they don't all lie in the file, or when the disk refuses.
     virtual bool read(uint64_t address, void* to, size_t size) = 0;
-    /// Keeps programs away that would write to the file; false when one has it open. Holds until the end.
-    virtual bool lock() const { return true; }
 };
 
-/// A file on disk, to be read. Throws std::system_error when it can't be opened.
+/// A file on disk, to be read. Keeps programs away that would write to it. Throws std::runtime_error when one
+/// has it open, or when it can't be opened.
 std::unique_ptr<FileBytes> openFileBytes(const char* path);
 /// A copy of an image in memory.
 std::unique_ptr<FileBytes> copyFileBytes(const void* image, size_t size);

@@ -1,5 +1,6 @@
 #include "container/file_driver.h"
 
+#include <algorithm>
 #include <atomic>
 #include <exception>
 #include <utility>
@@ -42,7 +43,7 @@ struct OpenFile : H5FD_t
     MetadataCheck check;
     haddr_t end = 0; ///< of what HDF5 believes to be the file
     ByteRanges freeParts;
-    uint64_t numWritten = 0;
+    uint64_t freeWhenOpened = 0, numWritten = 0;
     std::vector<H5F_sect_info_t> hdf5Parts; ///< free ones that HDF5 keeps for itself, for the next commit
     bool* isCommitted = nullptr;            ///< tells whoever closes the file
 };
@@ -174,7 +175,6 @@ hid_t registerDriver()
                    : -1;
     };
     driver.write = write;
-    driver.lock = [](H5FD_t* file, hbool_t) { return opened(file).bytes->lock() ? 0 : -1; };
     // Free parts of any kind become one when they touch.
     for (H5FD_mem_t& kind : driver.fl_map)
         kind = H5FD_MEM_SUPER;
@@ -233,6 +233,7 @@ void reuseFreeParts(hid_t file)
 {
     OpenFile& open = openFileOf(file);
     open.freeParts = readFreeParts(*open.bytes, open.end);
+    open.freeWhenOpened = countBytes(open.freeParts);
     open.changing->giveUp(open.end + packFreeParts(open.freeParts).size(), open.freeParts);
 }
 
@@ -246,7 +247,8 @@ FileUse measureUse(hid_t file)
 {
     const OpenFile& open = openFileOf(file);
     const hssize_t freeInHdf5 = H5Fget_freespace(file);
-    return {open.end, countBytes(open.freeParts) + (freeInHdf5 > 0 ? freeInHdf5 : 0), open.numWritten};
+    const uint64_t free = countBytes(open.freeParts) + (freeInHdf5 > 0 ? freeInHdf5 : 0);
+    return {open.end, free, open.numWritten + free - std::min(free, open.freeWhenOpened)};
 }
 
 bool commitChanges(hid_t file)

@@ -45,9 +45,13 @@ public:
     {
         H5F_info2_t info;
         requireHdf5(H5Fget_info2(file, &info));
+        const Hdf5Handle creation(H5Fget_create_plist(file));
         hsize_t numForeignBytes = 0; // in front of what HDF5 knows
-        H5Pget_userblock(Hdf5Handle(H5Fget_create_plist(file)), &numForeignBytes);
-        require(info.super.version <= 2 && info.super.super_ext_size == 0 && numForeignBytes == 0);
+        size_t addressSize = 0, numberSize = 0;
+        requireHdf5(H5Pget_userblock(creation, &numForeignBytes));
+        requireHdf5(H5Pget_sizes(creation, &addressSize, &numberSize));
+        require(info.super.version <= 2 && info.super.super_ext_size == 0 && numForeignBytes == 0 &&
+                addressSize == sizeof(haddr_t) && numberSize == sizeof(hsize_t));
         requireMembers(Hdf5Handle(H5Gopen2(file, "/", H5P_DEFAULT)), 0);
     }
 
@@ -246,9 +250,9 @@ bool isOnDisk(const std::filesystem::path& path)
 bool isLooselyPacked(hid_t file)
 {
     constexpr uint64_t kFewBytes = 1 << 16;
-    const auto [size, free, written] = measureUse(file);
+    const auto [size, free, changed] = measureUse(file);
     // A small change shouldn't make a large file wait.
-    return free > kFewBytes && free > size / 4 && written > size / 16;
+    return free > kFewBytes && free > size / 4 && changed > size / 16;
 }
 
 void removeUnfinishedPacking(const std::filesystem::path& path)

@@ -9,7 +9,7 @@ namespace zel::container {
 // What is replaced has to stay until the new data are complete, so a file can be twice as large as its
 // content when it closes.
 
-/// Whether much of an open file is free, and enough has been written that packing takes little time beside.
+/// Whether much of an open file is free, and so much has changed that packing is worth its time.
 bool isLooselyPacked(hid_t file);
 
 /// Puts a new file with the same content and access rights in the place of a closed one. That has happened as

@@ -38,7 +38,6 @@ public:
         layOver(journal_.pages, address, to, size);
         return true;
     }
-    bool lock() const override { return file_->lock(); }
 
 private:
     std::unique_ptr<FileBytes> file_;
