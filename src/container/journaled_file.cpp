@@ -102,6 +102,8 @@ void JournaledFile::giveUp(uint64_t size, ByteRanges unused)
 
 bool JournaledFile::reserveRoom(uint64_t more)
 {
+    if (hasUnfinishedJournal_) // it has to stay the file's end
+        return false;
     // Some drives can't tell, and refuse the write itself.
     const auto reserve = [&](int mode, uint64_t address, uint64_t size) {
         return fallocate(file_, mode, static_cast<off_t>(address), static_cast<off_t>(size)) == 0 ||

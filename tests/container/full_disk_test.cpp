@@ -1,7 +1,11 @@
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <csignal>
 #include <fstream>
 #include <random>
@@ -15,6 +19,23 @@
 #include "support/claimed_room.h"
 #include "support/temporary_folder.h"
 #include "support/zel_file_builder.h"
+
+namespace {
+
+/// How many writes go well before one fails.
+int numGoodWrites = -1;
+
+} // namespace
+
+// The driver calls this one in place of the system's.
+extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t address)
+{
+    if (numGoodWrites >= 0 && numGoodWrites-- == 0) {
+        errno = EIO;
+        return -1;
+    }
+    return syscall(SYS_pwrite64, file, from, size, address);
+}
 
 namespace zel::container {
 namespace {
@@ -103,6 +124,39 @@ TEST(FullDisk, AFileThatCantGrowStaysAsItWas)
         EXPECT_FALSE(ZelFile(folder / "new.zel", false, false).isUsable());
     }
     EXPECT_FALSE(exists(folder / "new.zel")) << "a file that couldn't be created";
+}
+
+TEST(FullDisk, AWriteThatFailsNeverLeavesHalfACommit)
+{
+    const test::TemporaryFolder folder;
+    const auto path = folder / "file.zel";
+    const auto write = [](ZelFile& file, int number) {
+        const std::vector<int> copies(5000, number);
+        return file.root()->writeDataset("number", &number) &&
+               file.root()->writeDataset("copies", copies.data(), {{copies.size()}}) && file.reserveRoom() &&
+               file.commit();
+    };
+    ZelFile(path, false, false).root()->writeDataset("number", std::array{0}.data());
+    int number = 0;
+    for (int failing = 0; failing < 60; ++failing) {
+        CapturedLog log;
+        int committed = number;
+        {
+            ZelFile file(path, false, false);
+            numGoodWrites = failing;
+            for (const int next : {number + 1, number + 2, number + 3})
+                if (write(file, next))
+                    committed = next;
+        }
+        numGoodWrites = -1;
+        const ZelFile file(path, true, false);
+        ASSERT_TRUE(file.isUsable()) << failing;
+        EXPECT_TRUE(file.root()->readIntDataset("number", &number, 1)) << failing;
+        EXPECT_GE(number, committed) << failing;
+        std::vector<int> copies(5000);
+        EXPECT_EQ(file.root()->readIntDataset("copies", copies.data(), copies.size()), number > 0) << failing;
+        EXPECT_EQ(copies, std::vector<int>(5000, number)) << failing;
+    }
 }
 
 /// A process that ended while it wrote to the pages' places.
