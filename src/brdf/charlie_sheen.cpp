@@ -1,5 +1,7 @@
 #include "brdf/charlie_sheen.h"
 
+#include <cfloat>
+
 #include "brdf/albedo_tables.h"
 #include "brdf/vector3.h"
 
@@ -40,7 +42,7 @@ struct CharlieSheenFit
 
 SheenLobe evaluateCharlieSheen(float cosLight, float cosView, float cosHalf, float roughness)
 {
-    if (!(roughness > 0.0f))
+    if (!(roughness > FLT_MIN)) // its inverse is an exponent
         return {};
     cosView = std::clamp(cosView, 0.0f, 1.0f);
     cosHalf = std::clamp(cosHalf, 0.0f, 1.0f);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cfloat>
 #include <cmath>
 #include <numeric>
 #include <stdexcept>
@@ -122,7 +123,7 @@ LightBudget shareLight(float f0, float specular, float diffuse, float transmitte
     budget.reflectable = 1.0f - limit(transmitted, mostTransmitted);
     const float mostDiffuse = budget.reflectable - limit(reflected, budget.reflectable);
     const float mostSpecular = 1.0f - limit(diffuse, mostDiffuse);
-    budget.amount = limit(specular, mostSpecular);
+    budget.amount = specular > FLT_MIN ? limit(specular, mostSpecular) : 0.0f; // F0 is divided by it
     budget.isLimited = specular > mostSpecular + kLightTolerance;
     if (budget.amount > 0.0f) {
         const float brightest = std::min(budget.reflectable / budget.amount, 1.0f);

@@ -107,7 +107,8 @@ brdf::Bounds findRoughnessBounds(const brdf::ModelForm& form, std::span<const fl
                 bounds.lower = std::min(bounds.lower, lobes[i]);
                 bounds.upper = std::max(bounds.upper, lobes[i]);
             }
-    bounds = {std::max(bounds.lower, 0.0f), std::min(bounds.upper, 1.0f)};
+    // In this order, -0 becomes 0: the slope of a perfect mirror is infinite, and never negative.
+    bounds = {std::max(0.0f, bounds.lower), std::min(bounds.upper, 1.0f)};
     return {std::min(bounds.lower, bounds.upper), bounds.upper};
 }
 

@@ -1,5 +1,7 @@
 #include "decode/svbrdf/sampling_plan.h"
 
+#include <cfloat>
+
 namespace zel::decode {
 
 using brdf::Vector3;
@@ -86,7 +88,7 @@ void SamplingPlan::divideByFresnel(const float* specular, const float* fresnel, 
     const uint32_t numFresnel = layout_.count[TexelPart::Fresnel];
     for (uint32_t c = 0; c < layout_.count[TexelPart::Specular]; ++c) {
         const float f0 = fresnel[numFresnel == 1 ? 0 : c];
-        out[c] = specular[c] / (f0 == 0.0f ? 1.0f : f0);
+        out[c] = specular[c] / (std::abs(f0) < FLT_MIN ? 1.0f : f0);
     }
 }
 
