@@ -158,7 +158,12 @@ public:
     {
         if (!storeItem(item, node))
             return false;
-        return std::ranges::all_of(written_, [&](const auto& pair) { return storeKeyedResources(pair); });
+        // What a compensation has of its own depends on the model beside it.
+        for (const bool isCompensation : {false, true})
+            for (const Written& written : written_)
+                if (isCompensation == isCompensationNode(written.node) && !storeKeyedResources(written))
+                    return false;
+        return true;
     }
 
 private:
@@ -246,6 +251,11 @@ private:
 
     // Parameters that are resources.
 
+    static bool isCompensationNode(const ZelRepresentationNode& node)
+    {
+        return dynamic_cast<const container::ZelCompensationModelNode*>(&node);
+    }
+
     bool storeKeyedResources(const Written& written)
     {
         const auto& [item, node] = written;
@@ -255,7 +265,7 @@ private:
             if (!resource->store(node, parameter, skipsFilters_, map_))
                 return false;
         constexpr auto kAmount = RepresentationParameter::SpecularAmount;
-        if (!dynamic_cast<container::ZelCompensationModelNode*>(&node) || item.getKeyedChild(kAmount) ||
+        if (!isCompensationNode(node) || item.getKeyedChild(kAmount) ||
             item.parameters.contains("NonDefaultSpecularModel"))
             return true;
         // Reading leaves out what equals the specular model's own.
@@ -373,8 +383,10 @@ private:
     {
         const ZelResourceItem* ior = item.getKeyedChild(RepresentationParameter::ClearCoatIor);
         const ResourcePointer resource = ior ? ior->getResource() : nullptr;
-        return !resource || !node.hasDataset("BinderIOR") ||
-               writeNumber(node, "BinderIOR", resource->meanValue());
+        if (!node.hasDataset("BinderIOR"))
+            return true;
+        return resource ? writeNumber(node, "BinderIOR", resource->meanValue())
+                        : node.removeDataset("BinderIOR");
     }
 
     static bool writeFlakes(const ZelRepresentationItem& item, ZelRepresentationNode& node)

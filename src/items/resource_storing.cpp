@@ -330,8 +330,7 @@ bool removeOtherParameters(const ZelRepresentationItem& item, container::ZelRepr
 {
     const auto remove = [&](RepresentationParameter parameter) {
         auto* stored = nodes::findParameterResource(node, parameter);
-        // Older coats have a plain number instead.
-        return stored ? stored->parent()->removeChild(stored->name()) : node.removeDataset("BinderIOR");
+        return !stored || stored->parent()->removeChild(stored->name());
     };
     return std::ranges::all_of(listReadParameters(node), [&](RepresentationParameter parameter) {
         return item.getKeyedChild(parameter) || remove(parameter);

@@ -132,6 +132,29 @@ TEST_P(ItemStoring, OnlyWhatItemsKnowIsReplaced)
     EXPECT_EQ(stored.parent()->parent()->getNumChildren(), 2) << "representations and resources";
 }
 
+/// Though older coats have the index of refraction twice, and compensations the model's amount.
+TEST_P(ItemStoring, WhatWasRemovedDoesntComeBackFromElsewhere)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto coat = material.addRepresentation("ClearCoatFilter", "EnergyPreservingSVBRDF");
+    material.set(coat.set("BinderIOR", 1.5f), "IOR", {.values = {1.25f}});
+    material.set(coat, "Normal", {.values = {0, 0, 1}});
+    const auto sum = coat.group("@Input", "SummationOperator");
+    addOperand(sum, "0", "DiffuseCompensationModel");
+    material.set(addOperand(sum, "1", "GGXSpecularModel"), "SpecularAmount", {.values = {0.5f}});
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    ASSERT_TRUE(store(item, *file_, "Fabric", false));
+
+    ZelRepresentationItem& whole = *item.representations()[0];
+    whole.getKeyedChild(P::ClearCoatIor)->enabled = false;
+    whole.children()[0]->children()[1]->removeKeyedChild(P::SpecularAmount);
+    ASSERT_TRUE(store(item, *file_, "Fabric", false));
+    whole.removeKeyedChild(P::ClearCoatIor);
+    EXPECT_EQ(describe(*readRepresentationItem(representationOf(*file_))), describe(whole));
+}
+
 /// Three representations, and another material with a link to each.
 struct NumberedMaterial : ZelFileBuilder
 {
