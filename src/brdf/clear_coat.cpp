@@ -17,12 +17,6 @@ using base::TransmissionModelVariant;
 
 namespace {
 
-/// A coat that bends no light isn't there. Files also say 0 for that.
-bool isIndexMatched(float ior)
-{
-    return ior == 1.0f || ior == 0.0f;
-}
-
 /// Mirror-like. Its reflection is a single direction, which decoders evaluate on their own.
 class SmoothClearCoat final : public ClearCoatReflectionModel
 {

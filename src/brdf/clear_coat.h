@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cfloat>
 #include <memory>
 
 #include "base/model_enumerations.h"
@@ -24,6 +25,12 @@ bool isSupportedCoatingSpec(const CoatingSpec& spec);
 
 // Clear coats are formulas over a texel's normal and refractive index. The light's direction always comes
 // first.
+
+/// Whether the coat bends no light, as if it weren't there. Files also say 0 for that, and no coat has less.
+inline bool isIndexMatched(float ior)
+{
+    return ior == 1.0f || !(ior > FLT_EPSILON);
+}
 
 /// What the top of a coat reflects.
 class ClearCoatReflectionModel

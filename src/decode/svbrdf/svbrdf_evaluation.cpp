@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "brdf/clear_coat.h"
 #include "brdf/fresnel.h"
 
 namespace zel::decode {
@@ -138,8 +139,8 @@ void evalSvbrdfDiracReflection(const SampledSvbrdf& surface, const TexelPosition
     surface.plan.withTexel(position, [&](const TexelView& texel) {
         const Vector3 normal = texel.coatNormal();
         mirrored = brdf::reflectDirection(light, normal);
-        // Files also say 0 for a coat that isn't there.
-        const float ior = *texel[TexelPart::CoatIor] == 0.0f ? 1.0f : *texel[TexelPart::CoatIor];
+        const float stored = *texel[TexelPart::CoatIor];
+        const float ior = brdf::isIndexMatched(stored) ? 1.0f : stored;
         const float reflected = brdf::fresnelTermFull(dotVector3(normal, light), 1.0f, ior);
         std::fill_n(color, surface.numChannels, std::clamp(reflected, 0.0f, 1.0f));
     });
