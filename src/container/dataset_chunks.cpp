@@ -112,4 +112,20 @@ bool DatasetChunks::areSound() const
            });
 }
 
+bool DatasetChunks::copyTo(hid_t target) const
+{
+    ByteBuffer bytes;
+    return count_ == 0 || forEach(Position(extents_.size()), extents_, [&](const Position& position) {
+               hsize_t size = 0;
+               const State found = findStoredSize(position, size);
+               uint32_t skippedFilters = 0;
+               return found == State::NeverWritten ||
+                      (found == State::Sound && size <= fileSize_ &&
+                       H5Dread_chunk(dataset_, H5P_DEFAULT, position.data(), &skippedFilters,
+                                     bytes.reserve(size)) >= 0 &&
+                       H5Dwrite_chunk(target, H5P_DEFAULT, skippedFilters, position.data(), size,
+                                      bytes.data()) >= 0);
+           });
+}
+
 } // namespace zel::container

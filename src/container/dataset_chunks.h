@@ -43,6 +43,8 @@ public:
               const std::vector<hsize_t>& counts, void* values, UnpackedChunk& chunk) const;
     /// Whether HDF5 can read the dataset without harm.
     bool areSound() const;
+    /// Gives the chunks to an empty dataset of the same shape and settings, as they are stored.
+    bool copyTo(hid_t target) const;
 
 private:
     using Position = std::vector<hsize_t>;

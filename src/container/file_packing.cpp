@@ -15,6 +15,8 @@
 #include "container/file_driver.h"
 #include "container/hdf5_file.h"
 #include "container/hdf5_objects.h"
+#include "container/open_dataset.h"
+#include "container/text_heap.h"
 
 namespace zel::container {
 namespace {
@@ -41,7 +43,7 @@ void require(bool isTrue)
 class CopyableContent
 {
 public:
-    explicit CopyableContent(hid_t file)
+    CopyableContent(hid_t file, const FileSettings& settings) : settings_(settings)
     {
         H5F_info2_t info;
         requireHdf5(H5Fget_info2(file, &info));
@@ -56,17 +58,26 @@ public:
     }
 
 private:
-    /// A reference would lead nowhere, and a type with a name would lose it.
+    /// A reference would lead nowhere, and a type with a name would lose it. What lies in heaps can be read
+    /// without harm only where all of it is texts.
     static void requireType(hid_t type)
     {
-        require(H5Tdetect_class(type, H5T_REFERENCE) == 0 && H5Tcommitted(type) == 0);
+        require(H5Tdetect_class(type, H5T_REFERENCE) == 0 && H5Tcommitted(type) == 0 &&
+                H5Tdetect_class(type, H5T_VLEN) == 0 &&
+                (H5Tget_class(type) == H5T_STRING || H5Tdetect_class(type, H5T_STRING) == 0));
+    }
+
+    static void requireAttributes(hid_t object)
+    {
+        require(H5Oget_comment(object, nullptr, 0) == 0);
+        forEachAttribute(object, [](hid_t, hid_t type) { requireType(type); });
     }
 
     void requireMembers(const Hdf5Handle& group, int depth)
     {
         constexpr int kMostDepth = 500; // of the stack
-        require(depth < kMostDepth && H5Oget_comment(group, nullptr, 0) == 0);
-        forEachAttribute(group, [](hid_t, hid_t type) { requireType(type); });
+        require(depth < kMostDepth);
+        requireAttributes(group);
         for (const Link& link : listLinks(group)) {
             if (link.type != H5L_TYPE_HARD)
                 continue;
@@ -78,21 +89,23 @@ private:
                 requireMembers(object, depth + 1);
                 continue;
             }
-            require(info.type == H5O_TYPE_DATASET);
-            requireType(Hdf5Handle(H5Dget_type(object)));
-            const Hdf5Handle creation(H5Dget_create_plist(object));
-            require(H5Pget_layout(creation) != H5D_VIRTUAL && H5Pget_external_count(creation) == 0);
-            forEachAttribute(object, [](hid_t, hid_t type) { requireType(type); });
+            const OpenDataset dataset(group, link.name, &settings_);
+            require(bool(dataset));
+            requireType(dataset.type());
+            requireAttributes(object);
         }
     }
 
+    const FileSettings& settings_;
     std::set<ObjectInfo::Id> known_;
 };
 
-void copyAttributes(hid_t source, hid_t target)
+void copyAttributes(hid_t source, hid_t target, const FileSettings& settings)
 {
     forEachAttribute(source, [&](hid_t attribute, hid_t storedType) {
         const Hdf5Handle type(H5Tcopy(storedType)), space(H5Aget_space(attribute));
+        require(H5Tis_variable_str(type) == 0 ||
+                areTextsSound(attribute, H5Sget_simple_extent_npoints(space), settings));
         std::vector<char> name(H5Aget_name(attribute, 0, nullptr) + 1);
         H5Aget_name(attribute, name.size(), name.data());
         std::vector<char> values(H5Tget_size(type) *
@@ -129,9 +142,11 @@ Hdf5Handle copyCreation(const Hdf5Handle& group, hid_t kind)
 class FileCopier
 {
 public:
+    explicit FileCopier(const FileSettings& settings) : settings_(settings) {}
+
     void copyMembers(hid_t source, hid_t target)
     {
-        copyAttributes(source, target);
+        copyAttributes(source, target, settings_);
         std::vector<Link> links = listLinks(source);
         std::ranges::stable_sort(links, {}, &Link::creationOrder);
         for (const Link& link : links)
@@ -160,9 +175,13 @@ private:
             copy = Hdf5Handle(H5Gcreate2(target, name, linkCreation_,
                                          copyCreation(original, H5P_GROUP_CREATE), H5P_DEFAULT));
         } else {
-            // HDF5 1.10 crashes when it copies more than a few attributes with texts.
-            requireHdf5(H5Ocopy(source, name, target, name, withoutAttributes_, linkCreation_));
-            copy = Hdf5Handle(H5Oopen(target, name, H5P_DEFAULT));
+            // Not by H5Ocopy: HDF5 1.10 crashes there when an object is damaged, or has more than a few
+            // attributes with texts.
+            const OpenDataset dataset(source, link.name, &settings_);
+            require(bool(dataset));
+            copy = Hdf5Handle(H5Dcreate2(target, name, dataset.type(), dataset.space(), linkCreation_,
+                                         Hdf5Handle(H5Dget_create_plist(dataset.id())), H5P_DEFAULT));
+            require(copy && dataset.copyTo(copy));
         }
         const hid_t id = copy;
         require(id > 0);
@@ -171,14 +190,11 @@ private:
         if (object.type == H5O_TYPE_GROUP)
             copyMembers(original, id);
         else
-            copyAttributes(original, id);
+            copyAttributes(original, id, settings_);
     }
 
-    Hdf5Handle linkCreation_{H5Pcreate(H5P_LINK_CREATE)}, withoutAttributes_ = [] {
-        Hdf5Handle list(H5Pcreate(H5P_OBJECT_COPY));
-        H5Pset_copy_object(list, H5O_COPY_WITHOUT_ATTR_FLAG);
-        return list;
-    }();
+    const FileSettings& settings_;
+    Hdf5Handle linkCreation_{H5Pcreate(H5P_LINK_CREATE)};
     std::map<ObjectInfo::Id, Hdf5Handle> copies_; ///< of objects with several names
 };
 
@@ -223,14 +239,14 @@ bool hasOneName(const std::filesystem::path& path)
     return std::filesystem::hard_link_count(path) == 1;
 }
 
-bool copyFile(hid_t source, const std::filesystem::path& from, const std::filesystem::path& to)
+bool copyFile(hid_t source, const FileSettings& settings, const std::filesystem::path& to)
 {
     const Hdf5Handle root(H5Gopen2(source, "/", H5P_DEFAULT));
     Hdf5Handle target = createHdf5File(to, copyCreation(root, H5P_FILE_CREATE));
     const FileUse use = measureUse(source);
-    if (!copyRights(from, to) || !reserveRoom(target, use.size - use.free))
+    if (!copyRights(settings.path, to) || !reserveRoom(target, use.size - use.free))
         return false;
-    FileCopier().copyMembers(root, Hdf5Handle(H5Gopen2(target, "/", H5P_DEFAULT)));
+    FileCopier(settings).copyMembers(root, Hdf5Handle(H5Gopen2(target, "/", H5P_DEFAULT)));
     return closeChanged(std::move(target));
 }
 
@@ -272,8 +288,9 @@ void packFile(const std::filesystem::path& path)
     try {
         if (!hasOneName(place))
             return;
-        CopyableContent{file};
-        if (copyFile(file, place, packed) && isOnDisk(packed)) {
+        const FileSettings settings(false, place);
+        CopyableContent(file, settings);
+        if (copyFile(file, settings, packed) && isOnDisk(packed)) {
             std::filesystem::rename(packed, place);
             isOnDisk(place.parent_path());
             return;

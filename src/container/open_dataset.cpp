@@ -7,6 +7,7 @@
 #include "base/logging.h"
 #include "container/attribute_values.h"
 #include "container/hdf5_objects.h"
+#include "container/text_heap.h"
 
 namespace zel::container {
 namespace {
@@ -195,6 +196,26 @@ bool OpenDataset::readBlock(hid_t memoryType, const std::vector<hsize_t>& start,
            (stored_->chunks.areSound() &&
             H5Dread(stored_->dataset, memoryType, Hdf5Handle(H5Screate_simple(1, &total, nullptr)),
                     stored_->space, H5P_DEFAULT, values) >= 0);
+}
+
+bool OpenDataset::copyTo(hid_t target) const
+{
+    H5D_space_status_t status{};
+    H5Dget_space_status(id(), &status);
+    if (numElements() == 0 || status == H5D_SPACE_STATUS_NOT_ALLOCATED)
+        return true;
+    const Hdf5Handle type(H5Tcopy(stored_->type)); // of what is in memory
+    const bool areTexts = H5Tis_variable_str(type) > 0;
+    if (stored_->chunks.count() != 0 && !areTexts)
+        return stored_->chunks.copyTo(target);
+    std::vector<char> values(numElements() * H5Tget_size(type));
+    if (!areChunksSound() || (areTexts && !areTextsSound(id(), numElements(), settings())) ||
+        H5Dread(id(), type, H5S_ALL, H5S_ALL, H5P_DEFAULT, values.data()) < 0)
+        return false;
+    const herr_t written = H5Dwrite(target, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, values.data());
+    if (areTexts)
+        H5Dvlen_reclaim(type, space(), H5P_DEFAULT, values.data());
+    return written >= 0;
 }
 
 // A few bytes can declare terabytes. For data that aren't packed HDF5 gives that claim as the stored size,

@@ -58,6 +58,8 @@ public:
     /// The same for the block that starts at `start` and spans `counts`, packed.
     bool readBlock(hid_t memoryType, const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
                    void* values) const;
+    /// Gives all values to an empty dataset of the same type, shape and settings.
+    bool copyTo(hid_t target) const;
     /// Ask before any other read.
     bool areChunksSound() const { return stored_->chunks.areSound(); }
 
