@@ -68,7 +68,7 @@ bool OpenFile::commit()
     for (const H5F_sect_info_t& part : std::exchange(hdf5Parts, {}))
         unused.add(base_addr + part.addr, part.size);
     const std::vector<char> packed = packFreeParts(unused);
-    changing->write(end, packed.data(), packed.size());
+    changing->writeWithCommit(end, packed.data(), packed.size());
     if (!changing->commit(end + packed.size()))
         return false;
     changing->giveUp(end + packed.size(), std::move(unused));

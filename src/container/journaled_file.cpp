@@ -81,10 +81,22 @@ void JournaledFile::write(uint64_t address, const void* from, size_t size)
         uint64_t count = std::min<uint64_t>(size, countUnjournaled(address));
         // What the disk refuses waits in memory, too, and `commit` tells.
         if (count == 0 || !file_.write(address, next, count)) {
-            const uint64_t offset = address % Page::kSize;
-            count = std::min<uint64_t>(size, Page::kSize - offset);
-            std::memcpy(pageAt(address - offset).bytes.data() + offset, next, count);
+            count = std::min<uint64_t>(size, Page::kSize - address % Page::kSize);
+            writeWithCommit(address, next, count);
         }
+        next += count;
+        address += count;
+        size -= count;
+    }
+}
+
+void JournaledFile::writeWithCommit(uint64_t address, const void* from, size_t size)
+{
+    size_ = std::max(size_, address + size);
+    for (const auto* next = static_cast<const char*>(from); size > 0;) {
+        const uint64_t offset = address % Page::kSize;
+        const uint64_t count = std::min<uint64_t>(size, Page::kSize - offset);
+        std::memcpy(pageAt(address - offset).bytes.data() + offset, next, count);
         next += count;
         address += count;
         size -= count;

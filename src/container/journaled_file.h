@@ -28,6 +28,9 @@ public:
     /// Zeros lie behind the end.
     bool read(uint64_t address, void* to, size_t size) override;
     void write(uint64_t address, const void* from, size_t size);
+    /// The same for what means something even where nobody refers to it: it never reaches the disk before the
+    /// commit does.
+    void writeWithCommit(uint64_t address, const void* from, size_t size);
     /// Nobody will miss the bytes behind `size` and those of the `unused` parts: what is written there needs
     /// no journal until the next commit.
     void giveUp(uint64_t size, ByteRanges unused);

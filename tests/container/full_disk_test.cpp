@@ -159,6 +159,27 @@ TEST(FullDisk, AWriteThatFailsNeverLeavesHalfACommit)
     }
 }
 
+/// The next session would otherwise write over data that were to go.
+TEST(FullDisk, PartsAreListedAsFreeOnlyByACommit)
+{
+    const test::TemporaryFolder folder;
+    std::vector<uint8_t> noise(50'000);
+    std::ranges::generate(noise, std::mt19937());
+    const test::ZelFileBuilder builder;
+    builder.set("kept", noise).set("last", noise);
+    const auto path = builder.save(folder / "file.zel");
+    {
+        CapturedLog log;
+        const FileSizeLimit limit(file_size(path) + 2000);
+        ZelFile file(path, false, false);
+        EXPECT_TRUE(file.root()->removeDataset("kept"));
+        EXPECT_FALSE(file.commit());
+    }
+    EXPECT_EQ(readBytes(path).find("zel.free.parts"), std::string::npos);
+    ZelFile(path, false, false).root()->removeDataset("kept");
+    EXPECT_NE(readBytes(path).find("zel.free.parts"), std::string::npos);
+}
+
 /// A process that ended while it wrote to the pages' places.
 TEST(InterruptedCommit, IsFinishedByWhoeverOpensTheFile)
 {
