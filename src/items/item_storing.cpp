@@ -69,17 +69,6 @@ int32_t chooseNumber(const ZelMaterialNode& material, const ZelBaseNode& list, i
     return number;
 }
 
-/// A copy of what is stored, if that is of the right class: it may hold more than items know, such as
-/// previews.
-DraftNode makeDraft(const ZelBaseNode* stored, std::string_view typeKey, ZelBaseNode& parent)
-{
-    const std::string name = base::makeUniqueChildName(
-        "new", [&](const std::string& taken) { return parent.hasChild(taken); }, "_");
-    return DraftNode(stored && stored->typeKey() == typeKey
-                         ? stored->parent()->copyChild(stored->name(), parent, name)
-                         : parent.createChild(name, typeKey, false));
-}
-
 void visitResources(ZelItem& item, const std::function<void(ZelResourceItem&)>& visit)
 {
     if (auto* resource = dynamic_cast<ZelResourceItem*>(&item))

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "base/logging.h"
+#include "base/names.h"
 #include "base/text.h"
 #include "container/node_paths.h"
 #include "items/format_version_rules.h"
@@ -12,10 +13,12 @@
 #include "items/resource_storing.h"
 #include "nodes/model_datasets.h"
 #include "nodes/representation_nodes.h"
+#include "nodes/standard_children.h"
 #include "nodes/stored_words.h"
 
 namespace zel::items {
 
+using container::DraftNode;
 using container::Version;
 using container::ZelBaseNode;
 using container::ZelRepresentationNode;
@@ -106,6 +109,31 @@ ZelRepresentationItem* skipIdleFilters(ZelRepresentationItem* item)
     while (item && isIdleFilter(*item))
         item = item->children().empty() ? nullptr : item->children().front().get();
     return item;
+}
+
+DraftNode makeDraft(ZelBaseNode* stored, std::string_view typeKey, ZelBaseNode& parent)
+{
+    const std::string name = base::makeUniqueChildName(
+        "new", [&](const std::string& taken) { return parent.hasChild(taken); }, "_");
+    ZelBaseNode* source = stored;
+    while (source && source->typeKey() != typeKey) {
+        const auto* filter = dynamic_cast<const container::ZelRepresentationFilterNode*>(source);
+        source = filter ? nodes::findInputNode(*filter) : nullptr;
+    }
+    if (!source)
+        return DraftNode(parent.createChild(name, typeKey, false));
+    DraftNode draft(source->parent()->copyChild(source->name(), parent, name));
+    if (!draft || source == stored)
+        return draft;
+    // A filter's input and parameters go, but not the documents of the whole.
+    const auto* filter = static_cast<const ZelRepresentationNode*>(stored);
+    for (const std::string& child : stored->listChildNames()) {
+        const ZelBaseNode* node = stored->getChild(child);
+        if (node != nodes::findInputNode(*filter) && node != nodes::findResourcesCollection(*stored) &&
+            !draft->hasChild(child) && !stored->copyChild(child, *draft, child))
+            return nullptr;
+    }
+    return draft;
 }
 
 bool writeRepresentationHeader(const ZelRepresentationItem& item, ZelRepresentationNode& node)
@@ -205,12 +233,12 @@ private:
         return stored;
     }
 
-    bool storeChildItems(const ZelRepresentationItem& item, ZelRepresentationNode& node)
+    bool storeChildItems(ZelRepresentationItem& item, ZelRepresentationNode& node)
     {
         const std::vector<ZelRepresentationItem*> children = listStoredChildren(item);
         if (dynamic_cast<container::ZelRepresentationFilterNode*>(&node)) {
             if (children.size() == 1)
-                return storeChild(item, *children.front(), node, container::kPrefixed<"Input">);
+                return storeChild({item, node}, *children.front(), node, container::kPrefixed<"Input">);
             const ZelBaseNode* input = nodes::findInputNode(node);
             return children.empty() && (!input || node.removeChild(input->name()));
         }
@@ -223,27 +251,32 @@ private:
         for (size_t i = 0; i < children.size(); ++i) {
             const std::string name = base::toDecimalString(uint64_t{i});
             std::erase(others, name);
-            if (!storeChild(item, *children[i], *operands, name))
+            if (!storeChild({item, node}, *children[i], *operands, name))
                 return false;
         }
         // They would come back with the next reading.
         return std::ranges::all_of(others, [&](const auto& name) { return operands->removeChild(name); });
     }
 
-    bool storeChild(const ZelRepresentationItem& item, ZelRepresentationItem& child, ZelBaseNode& parent,
+    /// `parent`: the node of `written`, or the list of its operands.
+    bool storeChild(const Written& written, ZelRepresentationItem& child, ZelBaseNode& parent,
                     std::string_view name)
     {
         ZelBaseNode* present = parent.getChild(name);
         if (child.kind == Kind::Other) // what the library can't read stays as it is
             return present && present->typeKey() == child.name;
         const std::string_view typeKey = itemTypeKey(child);
-        if (!present || present->typeKey() != typeKey)
-            present = typeKey.empty() ? nullptr : parent.createChild(name, typeKey, true);
+        if (typeKey.empty())
+            return false;
+        if (!present || present->typeKey() != typeKey) {
+            DraftNode draft = makeDraft(present, typeKey, written.node);
+            present = publish(draft, &parent, name);
+        }
         auto* node = dynamic_cast<ZelRepresentationNode*>(present);
         if (!node || !storeItem(child, *node))
             return false;
         // A layer keeps its class when the filter that stated it gives way.
-        for (const ZelItem* filter = child.parent(); filter != &item; filter = filter->parent())
+        for (const ZelItem* filter = child.parent(); filter != &written.item; filter = filter->parent())
             if (!writeRepresentationHeader(static_cast<const ZelRepresentationItem&>(*filter), *node))
                 return false;
         return true;

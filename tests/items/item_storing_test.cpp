@@ -331,7 +331,10 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilter)
 {
     ZelFileBuilder builder;
     const auto filter = MaterialBuilder(builder).addRepresentation("TransparencyFilter", "SVBRDF");
-    filter.set("RepresentationDescription", "Outer").group("@Input", "LambertDiffuseModel");
+    filter.set("RepresentationDescription", "Outer")
+        .group("@Input", "LambertDiffuseModel")
+        .set("OfAnotherProgram", 7);
+    filter.group("@PreviewImages", "Collection<MipMap>");
     open(builder);
     ZelMaterialItem item = readMaterial();
     ASSERT_TRUE(store(item, *file_, "Fabric", false));
@@ -339,6 +342,8 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilter)
     EXPECT_EQ(describe(*stored), "Diffuse Model Model=Lambert");
     EXPECT_EQ(stored->description, L"Outer");
     EXPECT_EQ(stored->representationClass, RepresentationClass::Svbrdf);
+    EXPECT_TRUE(representationOf(*file_).hasDataset("OfAnotherProgram"));
+    EXPECT_TRUE(representationOf(*file_).hasChild("org.zelmd.PreviewImages"));
 }
 
 TEST_P(ItemStoring, LayersKeepTheirClassWithoutAnIdleFilter)
