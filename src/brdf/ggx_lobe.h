@@ -45,7 +45,8 @@ struct AnisotropicGgxLobe
     static constexpr bool isHeightCorrelated = Masking::isHeightCorrelated;
     static constexpr int numRoughnesses = 2;
 
-    static float getMeanAlpha(const float* alpha) { return std::sqrt(alpha[0] * alpha[1]); }
+    /// Their signs don't count, as in the lobe.
+    static float getMeanAlpha(const float* alpha) { return std::sqrt(std::abs(alpha[0] * alpha[1])); }
 
     static float inverseGeometryTerm(const DirectionPair& pair, const float* alpha)
     {
