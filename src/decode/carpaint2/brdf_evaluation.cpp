@@ -55,10 +55,11 @@ float evalCpa2Ggx(const CarPaintBRDF& paint, const InnerDirections& directions)
         const float a2 = alpha * alpha;
         if (!(a2 > 0.0f))
             continue;
-        const float masking = brdf::GeometrySmithGGX::evalSeparable(view.z, light.z, a2, a2);
+        const float geometry = brdf::GeometrySmithGGX::inverseGeometryTerm(
+            view.z, light.z, brdf::smithSpread(view.z, a2), brdf::smithSpread(light.z, a2));
         const float spread = cos2 < 1.0f ? a2 / (cos2 * a2 + 1.0f - cos2) : 1.0f;
-        value += reflectFresnel(paint, f0, weight) * coefficient * spread * spread * masking * 0.25f *
-                 kInversePi / (a2 * view.z);
+        value += reflectFresnel(paint, f0, weight) * coefficient * spread * spread * light.z * kInversePi /
+                 (a2 * geometry);
     }
     return value;
 }
