@@ -10,7 +10,8 @@ namespace {
 
 struct Header
 {
-    char magic[16] = "zel.free.parts";
+    // Not "zel.free.parts": sessions that were killed have left such lists of data that are still there.
+    char magic[16] = "zel.free.room";
     uint64_t count = 0;
     uint64_t checksum = 0;
 };

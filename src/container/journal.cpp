@@ -73,9 +73,10 @@ bool writeJournal(const FileDescriptor& file, uint64_t address, const Pages& pag
         end.checksum = addToChecksum(end.checksum, page);
         address += sizeof page;
     }
-    // The file may have more room by now than the journal took.
-    return ftruncate(file, static_cast<off_t>(address)) == 0 && file.write(address, &end, sizeof end) &&
-           fdatasync(file) == 0;
+    // The file may have more room by now than the journal took. The end makes the journal count, so all that
+    // its pages refer to has to be on the disk before.
+    return ftruncate(file, static_cast<off_t>(address)) == 0 && fdatasync(file) == 0 &&
+           file.write(address, &end, sizeof end) && fdatasync(file) == 0;
 }
 
 std::optional<Journal> readJournal(FileBytes& file)

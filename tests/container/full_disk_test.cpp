@@ -10,6 +10,7 @@
 #include <fstream>
 #include <random>
 #include <sstream>
+#include <string_view>
 
 #include <gtest/gtest.h>
 
@@ -24,17 +25,28 @@ namespace {
 
 /// How many writes go well before one fails.
 int numGoodWrites = -1;
+/// Whether the system may still hold back what was written, and whether it did so when a journal was ended.
+bool isUnsynced = false, wasJournalEndedUnsynced = false;
 
 } // namespace
 
-// The driver calls this one in place of the system's.
+// The driver calls these in place of the system's.
 extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t address)
 {
     if (numGoodWrites >= 0 && numGoodWrites-- == 0) {
         errno = EIO;
         return -1;
     }
+    if (std::string_view(static_cast<const char*>(from), size).starts_with("zel.journal.end"))
+        wasJournalEndedUnsynced |= isUnsynced;
+    isUnsynced = true;
     return syscall(SYS_pwrite64, file, from, size, address);
+}
+
+extern "C" int fdatasync(int file)
+{
+    isUnsynced = false;
+    return static_cast<int>(syscall(SYS_fdatasync, file));
 }
 
 namespace zel::container {
@@ -175,9 +187,44 @@ TEST(FullDisk, PartsAreListedAsFreeOnlyByACommit)
         EXPECT_TRUE(file.root()->removeDataset("kept"));
         EXPECT_FALSE(file.commit());
     }
-    EXPECT_EQ(readBytes(path).find("zel.free.parts"), std::string::npos);
+    EXPECT_EQ(readBytes(path).find("zel.free.room"), std::string::npos);
     ZelFile(path, false, false).root()->removeDataset("kept");
-    EXPECT_NE(readBytes(path).find("zel.free.parts"), std::string::npos);
+    EXPECT_NE(readBytes(path).find("zel.free.room"), std::string::npos);
+}
+
+/// Those of earlier versions may call data free that are still there.
+TEST(InterruptedCommit, LeavesNoEarlierListThatIsTrusted)
+{
+    const test::TemporaryFolder folder;
+    std::vector<uint8_t> noise(50'000), stored(noise.size());
+    std::ranges::generate(noise, std::mt19937());
+    const test::ZelFileBuilder builder;
+    builder.set("kept", noise).set("last", noise);
+    const auto path = builder.save(folder / "file.zel");
+    const std::string before = readBytes(path);
+    ZelFile(path, false, false).root()->removeDataset("kept");
+    const std::string after = readBytes(path);
+    std::string list = after.substr(after.find("zel.free.room"));
+    list.replace(0, 16, "zel.free.parts\0\0", 16);
+    writeBytes(path, before + list);
+    std::vector<uint8_t> other(40'000);
+    std::ranges::generate(other, std::mt19937(1));
+    EXPECT_TRUE(ZelFile(path, false, false).root()->writeDataset("new", other.data(), {{other.size()}}));
+    EXPECT_TRUE(ZelFile(path, true, false).root()->readDataset("kept", stored.data(), stored.size()));
+    EXPECT_EQ(stored, noise);
+}
+
+/// Without power, the disk could otherwise have a journal that refers to data which never got there.
+TEST(InterruptedCommit, FindsAllDataOnTheDiskOnceTheJournalCounts)
+{
+    const test::TemporaryFolder folder;
+    wasJournalEndedUnsynced = false;
+    {
+        ZelFile file(folder / "file.zel", false, false);
+        ASSERT_TRUE(file.root()->writeDataset("new", std::vector<uint8_t>(40'000).data(), {{40'000}}));
+        ASSERT_TRUE(file.commit());
+    }
+    EXPECT_FALSE(wasJournalEndedUnsynced);
 }
 
 /// A process that ended while it wrote to the pages' places.
