@@ -24,7 +24,8 @@ JournaledFile::JournaledFile(const std::filesystem::path& path, bool create)
             throw std::runtime_error("Another process uses the file");
     };
     lock();
-    while (!file_.isAt(path)) { // another process has packed it in the meantime
+    // Another process may have packed it in the meantime. Some drives give a file another number each time.
+    for (int numTries = 0; numTries < 10 && !file_.isAt(path); ++numTries) {
         file_.open(path, O_RDWR);
         lock();
     }
