@@ -104,20 +104,23 @@ private:
     void readGaussianLobes(const Resource& table, uint32_t firstValue)
     {
         const uint32_t numValues = svbrdf_.model()->getNumGaussParameters();
-        const auto numChannels = static_cast<uint32_t>(table.getNumChannels());
+        const auto numPlanes = static_cast<uint32_t>(table.planes.size());
+        const auto numAngles = static_cast<uint32_t>(svbrdf_.modelInfo().gaussThetaAngles.size());
+        // Files have a resource for each lobe, and so a plane.
+        const bool hasPlanes = numPlanes > 1;
+        const auto numChannels = static_cast<uint32_t>(table.getNumChannels()) / std::max(numPlanes, 1u);
         const uint32_t numLobes = numChannels == 0 ? 0 : numValues / numChannels;
-        if (numLobes == 0 || table.getLevelExtent(0).depth < numLobes) {
+        if (numLobes == 0 || (hasPlanes ? numPlanes : table.getLevelExtent(0).depth) < numLobes) {
             ZEL_LOG(base::engineLogger, Warning, "Invalid GaussianLobe resource");
             isInvalid_ = true;
             return;
         }
-        const auto numAngles = static_cast<uint32_t>(svbrdf_.modelInfo().gaussThetaAngles.size());
         const uint32_t lobeSize = numChannels % numAngles == 0 ? numChannels / numAngles : numChannels;
         for (uint32_t lobe = 0; lobe < numLobes; ++lobe)
             for (uint32_t channel = 0; channel < numChannels; channel += lobeSize)
                 append(table, Step::Copy, lobeSize,
                        {TexelPart::Lobe, firstValue + channel * numLobes + lobe * lobeSize, lobeSize}, {},
-                       {lobe, channel});
+                       {hasPlanes ? 0 : lobe, channel + (hasPlanes ? lobe * numChannels : 0)});
     }
 
     void readCoat()

@@ -80,7 +80,7 @@ public:
         const brdf::Vector3 stored = vectorAt(TexelPart::Normal);
         return hasUnitNormal_ ? stored : normalizeVector3(stored);
     }
-    brdf::Vector3 coatNormal() const { return vectorAt(TexelPart::CoatNormal); }
+    brdf::Vector3 coatNormal() const { return normalizeVector3(vectorAt(TexelPart::CoatNormal)); }
 
 private:
     brdf::Vector3 vectorAt(TexelPart part) const
