@@ -33,8 +33,12 @@ struct IsotropicGgxLobe
         const float a2 = alpha[0] * alpha[0];
         if (a2 <= 1e-18f)
             return 0.0f;
-        const float t = pair.cosHalf * pair.cosHalf * a2 + squaredHalfSine(pair);
-        return pair.cosLight * a2 / (kPi * t * t * inverseGeometryTerm(pair, alpha));
+        const Vector3 sum = pair.light + pair.view;
+        const float along = dotVector3(pair.normal, sum);
+        const Vector3 across = sum - along * pair.normal;
+        const float t = along * along * a2 + dotVector3(across, across);
+        const float length2 = pair.halfLength2;
+        return pair.cosLight * a2 * length2 * length2 / (kPi * t * t * inverseGeometryTerm(pair, alpha));
     }
 };
 

@@ -103,6 +103,20 @@ inline void evaluateBase(const SampledSvbrdf& surface, const TexelView& texel, c
 void evalSvbrdf(const SampledSvbrdf& surface, const TexelPosition& position, const Vector3& light,
                 const Vector3& view, float* color, float* alpha)
 {
+    // Without coat and sheen, and with one lobe, the parts of a prefetched texel have fixed places.
+    if (const float* t = position.prefetched; t && surface.isPlain) {
+        const brdf::TexelParameters parameters{.normal = {t[1], t[2], t[3]},
+                                               .rotation = t[4],
+                                               .diffuse = t + 13,
+                                               .specular = t + 16,
+                                               .lobe = t + 11,
+                                               .fresnel = t + 12,
+                                               .specularAmount = t[5]};
+        surface.model.evaluateBrdfTermsBatch(parameters, light, view, color, 3);
+        if (alpha)
+            *alpha = t[0];
+        return;
+    }
     surface.plan.withTexel(position, [&, color, alpha](const TexelView& texel) {
         if (surface.hasClearcoat)
             evaluateCoated(surface, texel, light, view, color);
