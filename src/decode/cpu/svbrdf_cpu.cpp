@@ -77,6 +77,7 @@ bool SvbrdfCPUBase::loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::T
     auto svbrdf = std::make_shared<Svbrdf>();
     load(*svbrdf);
     svbrdf->dropMipLevels();
+    svbrdf->convertColors();
     if (!setup(svbrdf->getPixelSize(), svbrdf->getSizeMM(), svbrdf->colorSpec(), origin))
         return false;
     surface_ = std::make_shared<const SampledSvbrdf>(std::move(svbrdf), origin);

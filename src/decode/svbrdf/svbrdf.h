@@ -58,6 +58,8 @@ public:
     void clear() { *this = Svbrdf(); }
     /// Lets go of the item, and of the smaller mip levels that nobody else holds.
     void dropMipLevels();
+    /// So that no evaluation converts any. Colours that would take more memory stay as they are stored.
+    void convertColors();
 
     const brdf::BrdfModelInfo& modelInfo() const { return modelInfo_; }
     /// Null before a model was described.
