@@ -34,12 +34,12 @@ void SamplingPlan::prefetch(const TexelPosition& position, float* texel) const
     });
 }
 
-TexelView SamplingPlan::compute(const TexelPosition& position, TexelView::Places& places, float* texel) const
+bool SamplingPlan::compute(const TexelPosition& position, uint64_t common, TexelView::Places& places,
+                           float* texel) const
 {
     const auto redirect = [&places](TexelPart part, const float* values) {
         places[part] = {reinterpret_cast<uintptr_t>(values), 0};
     };
-    const uint64_t common = grid_.texelAt(position.u, position.v);
     for (const Read& read : reads_) {
         const uint64_t index = read.isOnCommonGrid ? common : read.grid.texelAt(position.u, position.v);
         const float* source = read.texels + index * read.stride;
@@ -58,10 +58,10 @@ TexelView SamplingPlan::compute(const TexelPosition& position, TexelView::Places
         redirect(TexelPart::Specular, specular);
     }
     if (normalExaggeration_ == 0.0f)
-        return view;
+        return hasUnitNormals_;
     setNormal(exaggerate(view.normal()), texel);
     redirect(TexelPart::Normal, texel + layout_.first[TexelPart::Normal]);
-    return {places, common, true};
+    return true;
 }
 
 void SamplingPlan::execute(const Read& read, const float* __restrict source, float* __restrict texel) const

@@ -82,17 +82,20 @@ private:
     friend class SamplingPlanBuilder;
 
     template <class Use>
-    [[gnu::noinline]] void withComputedTexel(const TexelPosition& position, Use use) const
+    [[gnu::noinline]] void withComputedTexel(const TexelPosition& position, const Use& use) const
     {
         constexpr size_t kMaxOnStack = 4096; // more than a thousand channels
         float onStack[kMaxOnStack];
         std::vector<float> beyond(layout_.size > kMaxOnStack ? layout_.size : 0);
         TexelView::Places places = places_;
-        use(compute(position, places, beyond.empty() ? onStack : beyond.data()));
+        const uint64_t common = grid_.texelAt(position.u, position.v);
+        const bool hasUnitNormal = compute(position, common, places, beyond.empty() ? onStack : beyond.data());
+        use(TexelView(places, common, hasUnitNormal));
     }
     /// Writes the parts that aren't stored as they are needed to their places in `texel`, and redirects
-    /// `places` there.
-    TexelView compute(const TexelPosition& position, TexelView::Places& places, float* texel) const;
+    /// `places` there. `common` is the texel of the common grid. Answers whether the normal has unit length.
+    bool compute(const TexelPosition& position, uint64_t common, TexelView::Places& places,
+                 float* texel) const;
     void execute(const Read& read, const float* source, float* texel) const;
     void divideByFresnel(const float* specular, const float* fresnel, float* out) const;
     /// Turns a normal away from the surface's own.
