@@ -27,6 +27,20 @@ std::optional<uint64_t> findCapturePosition(const base::CaptureParameters& confi
                : std::nullopt;
 }
 
+/// Keeps the first components of each row and texel.
+void shorten(ChannelFactors& factors, uint64_t count)
+{
+    const auto copy = [&](std::unique_ptr<float[]>& values, uint64_t numRows) {
+        auto kept = std::make_unique_for_overwrite<float[]>(numRows * count);
+        for (uint64_t row = 0; row < numRows; ++row)
+            std::copy_n(&values[row * factors.numComponents], count, &kept[row * count]);
+        values = std::move(kept);
+    };
+    copy(factors.u, factors.numRows);
+    copy(factors.sxv, factors.numTexels);
+    factors.numComponents = count;
+}
+
 /// The texel whose corner is nearest. The one beyond the last is the first.
 uint64_t findNearestTexel(float coordinate, int64_t size)
 {
@@ -54,8 +68,7 @@ void MatFacCPU::eval(const TexelPosition& position, const Vector3& light, const 
             const float brightness = isSqrtY ? y * y : y;
             sum[0] += brightness * weight;
             for (int hue = 1; hue < kNumBtfChannels; ++hue)
-                sum[hue] += factorDot(factors[hue], row, texel,
-                                      std::min(factors[hue].numComponents, maxHueComponents_)) *
+                sum[hue] += factorDot(factors[hue], row, texel, factors[hue].numComponents) *
                             (isSqrtY ? brightness * weight : weight);
         }
     }
@@ -125,9 +138,13 @@ bool DfmfCPU::loadFromNode(container::ZelRepresentationNode& representation,
         return refuse("Corrupt Zel structure: expected 2D dataset 'SynthLUT'");
     if (synthesis_ && !synthesis_->covers(widthPixel_, heightPixel_))
         return refuse("Corrupt Zel structure: 'SynthLUT' leaves texels without a tile");
-    if (!loadDfmfMatrices(*node, matFac_, countStoredTexels(), keepFactors()))
+    const auto keep = [this](size_t channel, ChannelFactors&& factors) {
+        if (channel > 0 && factors.numComponents > kNumHueComponents)
+            shorten(factors, kNumHueComponents);
+        factors_.push_back(std::move(factors));
+    };
+    if (!loadDfmfMatrices(*node, matFac_, countStoredTexels(), keep))
         return false;
-    maxHueComponents_ = kNumHueComponents;
     if (std::min(factors_[1].numComponents, factors_[2].numComponents) < kNumHueComponents)
         return refuse("Less than 4 components not allowed");
     rowsPerView_ = matFac_.numLights;

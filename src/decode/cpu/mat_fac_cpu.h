@@ -1,6 +1,5 @@
 #pragma once
 
-#include <limits>
 #include <optional>
 
 #include "decode/btf/factor_loading.h"
@@ -36,8 +35,6 @@ protected:
     // Where a view's factors begin, and where its rows do in them.
     uint64_t factorsPerView_ = 0;
     uint64_t rowsPerView_ = 0;
-    /// How many components of C1 and C2 count.
-    uint64_t maxHueComponents_ = std::numeric_limits<uint64_t>::max();
 
 private:
     uint64_t findTexel(const TexelPosition& position) const;
