@@ -10,6 +10,7 @@
 #include "decode/carpaint2/flake_evaluation.h"
 #include "items/format_version_rules.h"
 #include "nodes/representation_class.h"
+#include "nodes/representation_size.h"
 
 namespace zel::decode {
 
@@ -117,7 +118,10 @@ bool Cpa2CPU::loadFromNode(container::ZelRepresentationNode& representation,
                            const color::ColorSpecPointer& target, base::TextureOrigin origin,
                            base::ProgressListener* listener)
 {
-    if (!CPUDecoder::loadFromNode(representation, target, origin, listener))
+    ZEL_LOG(base::decodeLogger, Info,
+            "Creating CPU decoder for Zel representation " << describeForLog(representation));
+    // The paint itself tells its size in texels. To ask each patch for it would take as long as to read them.
+    if (!setup({}, {nodes::getWidthMM(representation), nodes::getHeightMM(representation)}, target, origin))
         return false;
     ZEL_LOG(base::decodeLogger, Info,
             "Loading data for representation class "
