@@ -4,7 +4,9 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "base/concurrency.h"
 #include "base/logging.h"
+#include "base/tasks.h"
 #include "items/preview_blending.h"
 
 namespace zel::decode {
@@ -99,14 +101,20 @@ void renderPreviewImage(const CPUDecoder& decoder, const StridedIterator& color,
     const TexelPositions positions(decoder, frame);
     const LampDirections lamp(frame, decoder.getTargetTextureOrigin() == base::TextureOrigin::BottomLeft);
     constexpr Vector3 kUp{0.0f, 0.0f, 1.0f};
-    for (uint64_t y = 0, i = 0; y < frame.height; ++y)
-        for (uint64_t x = 0; x < frame.width; ++x, ++i) {
+    const auto renderRow = [&](uint64_t y) {
+        for (uint64_t x = 0, i = y * frame.width; x < frame.width; ++x, ++i) {
             const TexelPosition position = positions.at(x, y);
             decoder.eval(position, lamp.at(x, y), kUp, color.pointer + i * color.stride,
                          alpha.pointer ? alpha.pointer + i * alpha.stride : nullptr);
             if (transmission.pointer)
                 decoder.evalDiracTransmission(position, kUp, transmission.pointer + i * transmission.stride);
         }
+    };
+    const uint64_t numTasks = base::getConcurrencySettings().numThreads;
+    base::runTasks(numTasks, [&](uint64_t task) {
+        for (uint64_t y = task; y < frame.height; y += numTasks)
+            renderRow(y);
+    });
 }
 
 void computePreviewImage(const CPUDecoder& decoder, const StridedIterator& color,

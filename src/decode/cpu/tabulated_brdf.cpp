@@ -6,7 +6,9 @@
 #include <numbers>
 #include <numeric>
 
+#include "base/concurrency.h"
 #include "base/logging.h"
+#include "base/tasks.h"
 
 namespace zel::decode {
 namespace {
@@ -50,8 +52,7 @@ FloatMatrix generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& gener
             "Generate " << table.rows << "X" << table.cols << " BRDF table based on n=" << numSamples
                         << " samples");
 
-    std::vector<float> color(decoder.getNumChannels());
-    const auto reflectance = [&](const Vector3& light, const Vector3& view) {
+    const auto reflectance = [&](const Vector3& light, const Vector3& view, std::vector<float>& color) {
         float sum = 0.0f;
         for (const TexelPosition& position : positions) {
             decoder.eval(position, light, view, color.data(), nullptr);
@@ -62,16 +63,22 @@ FloatMatrix generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& gener
         return sum / static_cast<float>(numSamples);
     };
 
-    for (size_t col = 0; col < table.cols; ++col) {
+    const auto computeColumn = [&](size_t col) {
+        std::vector<float> color(decoder.getNumChannels());
         const double phiV = middleOf(col % numPhiV, numPhiV) * 2.0 * kPi;
         const Vector3 view = directionOf(std::cos(middleOf(col / numPhiV, numThetaV) * 0.5 * kPi), phiV);
         for (size_t row = 0; row < table.rows; ++row) {
             const Vector3 half = directionOf(middleOf(row % numThetaH, numThetaH),
                                              middleOf(row / numThetaH, numPhiH) * 2.0 * kPi + phiV);
             const Vector3 light = brdf::normalizeVector3(brdf::reflectDirection(view, half));
-            table.values[row * table.cols + col] = reflectance(light, view);
+            table.values[row * table.cols + col] = reflectance(light, view, color);
         }
-    }
+    };
+    const uint64_t numTasks = base::getConcurrencySettings().numThreads;
+    base::runTasks(numTasks, [&](uint64_t task) {
+        for (size_t col = task; col < table.cols; col += numTasks)
+            computeColumn(col);
+    });
     return table;
 }
 

@@ -7,6 +7,7 @@
 #include "decode/cpu/svbrdf_cpu.h"
 #include "decode/cpu/tabulated_brdf.h"
 #include "items/material_item.h"
+#include "base/concurrency.h"
 #include "observing_decoder.h"
 #include "support/captured_log.h"
 #include "support/material_builder.h"
@@ -74,6 +75,7 @@ TEST(CPUDecoderBase, TablesCoverHalfVectorsEvenlyAndHoldNoZero)
         using ObservingDecoder::ObservingDecoder;
         TabulatedBrdfResolution getTabulatedBrdfResolution() const override { return {16, 2, 128, 2, 1}; }
     };
+    base::setConcurrency(1); // the decoder counts the calls in their order
     const Fine decoder({1, 1}, {0, 0}, TextureOrigin::TopLeft);
     std::mt19937 generator(5489);
     const FloatMatrix table = generateTabulatedBrdf(decoder, generator);
