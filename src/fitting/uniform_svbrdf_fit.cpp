@@ -51,13 +51,13 @@ FittingData makeStartValues(const SvbrdfFitStartValues& start)
     constexpr brdf::Bounds kF0{0.015f, 1.0f}; // of the model
 
     FittingData data;
-    data.lobe = {brdf::kRoughnessRanges[0].limit(start.roughness)};
+    data.lobe = {std::clamp(start.roughness, 0.0031f, 0.59f)};
     data.fresnel = {kF0.limit(start.f0)};
     data.diffuseColor = start.diffuse;
     for (int c = 0; c < 3; ++c)
         data.specularColor[c] = start.specular[c] * data.fresnel[0];
-    data.diffuseScale = meanOfChannels(data.diffuseColor);
-    data.specularScale = meanOfChannels(data.specularColor);
+    data.diffuseScale = std::min(meanOfChannels(data.diffuseColor), 0.99f);
+    data.specularScale = std::min(meanOfChannels(data.specularColor), 0.99f);
     return data;
 }
 
@@ -170,6 +170,7 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
     unbounded.f0 = 1.0f;
     SvbrdfFitStartValues faint = unbounded;
     faint.specular = {0.05f, 0.05f, 0.05f};
+    faint.roughness = 0.3f;
     SimpleSingleBrdfFitter fitter(*model);
     FittingData data;
     float error = std::numeric_limits<float>::infinity();

@@ -27,7 +27,7 @@ TwoUnknowns<Real> solveTwoUnknowns(Real aa, Real ab, Real bb, Real ar, Real br)
     const Real determinant = aa * bb - ab * ab;
     const Real trace = aa + bb;
     // With one direction missing, the matrix is its own inverse there but for the square of its trace.
-    if (!(determinant > std::numeric_limits<float>::epsilon() * trace * trace)) {
+    if (!(determinant > std::numeric_limits<float>::epsilon() * aa * bb)) {
         const Real scale = solveOneUnknown<Real>(trace * trace, 1);
         return {(aa * ar + ab * br) * scale, (ab * ar + bb * br) * scale};
     }
