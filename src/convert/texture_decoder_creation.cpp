@@ -61,8 +61,12 @@ TextureDecoderWithProfile loadFromNode(container::ZelRepresentationNode& represe
 {
     if (!decoder)
         decoder = decode::createTextureDecoderByKey(representation.typeKey());
-    if (!decoder || !items::isRepresentationVersionSupported(representation) ||
-        !decoder->loadFromNode(representation, target, listener))
+    if (!decoder || !items::isRepresentationVersionSupported(representation)) {
+        decode::logUnsupportedRepresentation(nodes::getRepresentationClass(representation, true),
+                                             items::getEffectiveRepresentationVersion(representation));
+        throw std::runtime_error(kFailure);
+    }
+    if (!decoder->loadFromNode(representation, target, listener))
         throw std::runtime_error(kFailure);
     return {std::move(decoder), items::getRepresentationNodeInfo(representation)};
 }

@@ -55,14 +55,22 @@ private:
 
     void setDefaults()
     {
+        constexpr struct
+        {
+            TexelPart part;
+            P parameter;
+            bool inCoat = false;
+        } kParts[] = {
+            {TexelPart::Alpha, P::TransparencyAlpha},     {TexelPart::SpecularAmount, P::SpecularAmount},
+            {TexelPart::CoatIor, P::TransmissionIor, true}, {TexelPart::Fresnel, P::SpecularFresnel},
+            {TexelPart::Specular, P::SpecularColor},      {TexelPart::CoatColor, P::TransmissionColor, true},
+            {TexelPart::Lobe, P::SpecularLobes},          {TexelPart::SheenLobe, P::SheenLobes},
+        };
         plan_.constants_.assign(layout().size, 0.0f);
-        for (const TexelPart part : {TexelPart::Alpha, TexelPart::SpecularAmount, TexelPart::CoatIor,
-                                     TexelPart::Fresnel, TexelPart::Specular, TexelPart::CoatColor})
-            std::ranges::fill(constant(part), 1.0f);
+        for (const auto& [part, parameter, inCoat] : kParts)
+            std::ranges::fill(constant(part), nodes::getDefaultParameterValue(parameter, inCoat));
         for (const TexelPart part : {TexelPart::Normal, TexelPart::CoatNormal})
             constant(part)[2] = 1.0f;
-        for (const TexelPart part : {TexelPart::Lobe, TexelPart::SheenLobe})
-            std::ranges::fill(constant(part), 0.5f);
     }
 
     void readBase()
