@@ -300,7 +300,7 @@ Vector3 CoatingLayer::sampleCoatNormal(double u, double v) const
 {
     std::array<float, 3> normal{0.0f, 0.0f, 1.0f};
     getNormalTexture(MissingCoatTexture::Default)->sampleAt(normal, {u, v, 0}, {}, true);
-    return {normal[0], normal[1], normal[2]};
+    return normalizeVector3({normal[0], normal[1], normal[2]});
 }
 
 items::SizeMM CoatingLayer::getSizeMM() const

@@ -92,7 +92,7 @@ CoatPoint Cpa2CPU::getCoatAt(const TexelPosition& position) const
         std::array<float, 3> normal{0.0f, 0.0f, 1.0f};
         coatNormals_->sampleAt(normal, {position.u * coatRepetition_.u, position.v * coatRepetition_.v, 0},
                                {}, true);
-        coat.normal = {normal[0], normal[1], normal[2]};
+        coat.normal = brdf::normalizeVector3({normal[0], normal[1], normal[2]});
     }
     return coat;
 }
