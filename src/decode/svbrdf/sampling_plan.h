@@ -21,17 +21,19 @@ struct TexelGrid
     /// The nearest texel's number. Positions may have any value.
     uint64_t texelAt(float u, float v) const
     {
-        return texelAlong(v * scaleV, height) * width + texelAlong(u * scaleU, width);
+        return texelAlong(v, scaleV, height) * width + texelAlong(u, scaleU, width);
     }
 
 private:
-    static uint64_t texelAlong(double position, uint64_t size)
+    static uint64_t texelAlong(double position, double scale, uint64_t size)
     {
-        if (!(std::abs(position) < 0x1p62)) // NaN and infinity too
+        // Takes positions on a border between two texels over it. Floats below 1 are off by up to 2^-25, and
+        // the last of them lies 2^-24 before 1: it stays in the last texel.
+        constexpr double kRounding = 0x1.8p-25;
+        const double place = position * scale + kRounding * std::abs(scale);
+        if (!(std::abs(place) < 0x1p62)) // NaN and infinity too
             return 0;
-        // Whole periods are in the upper half. The unit more takes positions on a border between two texels
-        // over it, whatever the scale has lost to rounding.
-        const auto fraction = static_cast<uint32_t>(static_cast<int64_t>(position) + 1);
+        const auto fraction = static_cast<uint32_t>(static_cast<int64_t>(place)); // without whole periods
         return fraction * size >> 32;
     }
 };
@@ -89,7 +91,8 @@ private:
         std::vector<float> beyond(layout_.size > kMaxOnStack ? layout_.size : 0);
         TexelView::Places places = places_;
         const uint64_t common = grid_.texelAt(position.u, position.v);
-        const bool hasUnitNormal = compute(position, common, places, beyond.empty() ? onStack : beyond.data());
+        const bool hasUnitNormal =
+            compute(position, common, places, beyond.empty() ? onStack : beyond.data());
         use(TexelView(places, common, hasUnitNormal));
     }
     /// Writes the parts that aren't stored as they are needed to their places in `texel`, and redirects

@@ -35,6 +35,16 @@ ResourcePointer makeValues(const Floats& values)
     return items::makeConstantResource(values, {});
 }
 
+/// A texture of one channel.
+ResourcePointer makeRow(const Floats& values)
+{
+    base::Texture<float> texels(values.size(), 1, 1, 1);
+    std::ranges::copy(values, texels.data());
+    const auto row = makeValues({0});
+    row->planes.front().levels = std::make_shared<items::MipChain>(1, std::move(texels));
+    return row;
+}
+
 std::shared_ptr<Svbrdf> makeGgx(FresnelVariant fresnel)
 {
     auto svbrdf = std::make_shared<Svbrdf>();
@@ -186,15 +196,24 @@ TEST(SvbrdfParameters, PositionsOnABorderBelongToTheTexelBehindIt)
     const auto svbrdf = makeGgx(FresnelVariant::Schlick1994);
     svbrdf->parameters[P::DiffuseColor] = makeValues({0});
     svbrdf->parameters[P::DiffuseColor]->widthMM = 40;
-    base::Texture<float> alphas(3, 1, 1, 1);
-    std::ranges::copy(Floats{0, 0.5f, 1}, alphas.data());
-    const auto alpha = makeValues({0});
-    alpha->planes.front().levels = std::make_shared<items::MipChain>(1, std::move(alphas));
-    alpha->widthMM = 15;
-    svbrdf->parameters[P::TransparencyAlpha] = alpha;
+    svbrdf->parameters[P::TransparencyAlpha] = makeRow({0, 0.5f, 1});
+    svbrdf->parameters[P::TransparencyAlpha]->widthMM = 15;
     const SampledSvbrdf surface = sampled(svbrdf);
     for (int i = -16; i < 16; ++i)
         EXPECT_EQ(texelAt(surface, static_cast<float>(i) / 8)[0], static_cast<float>((i + 18) % 3) / 2) << i;
+}
+
+TEST(SvbrdfParameters, ColumnsLieAtTheirNumberOverTheWidth)
+{
+    Floats positions(1000);
+    for (size_t i = 0; i < positions.size(); ++i)
+        positions[i] = static_cast<float>(i) / 1000; // about half are rounded down
+    const auto svbrdf = makeGgx(FresnelVariant::Schlick1994);
+    svbrdf->parameters[P::TransparencyAlpha] = makeRow(positions);
+    const SampledSvbrdf surface = sampled(svbrdf);
+    for (const float position : positions)
+        EXPECT_EQ(texelAt(surface, position)[0], position);
+    EXPECT_EQ(texelAt(surface, std::nextafter(1.0f, 0.0f))[0], positions.back());
 }
 
 TEST(SvbrdfParameters, ResourcesThatDontFitAreIgnoredWithOneWarning)
