@@ -87,6 +87,9 @@ void storeColor(decode::Svbrdf& svbrdf, RepresentationParameter parameter, const
         throw std::runtime_error("the fitted colours have no way to \"" + target->name() + "\"");
     transform->apply({color.data(), color.data() + color.size(), color.size()},
                      {converted.data(), converted.size()});
+    // A shader would subtract light where a saturated colour has a channel below 0.
+    for (float& channel : converted)
+        channel = std::max(channel, 0.0f);
     storeValues(svbrdf, parameter, TextureChannelWords::Color, converted, target);
 }
 

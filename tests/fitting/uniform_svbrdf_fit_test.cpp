@@ -116,6 +116,11 @@ TEST(UniformSvbrdfFit, StoresOneTexelAParameterInTheColoursOfTheTarget)
                      color::defaultSrgbColorSpec(), svbrdf);
     EXPECT_EQ(svbrdf.coatingSpec(), kRefractive.spec());
     EXPECT_EQ(svbrdf.parameters[ClearCoatIor]->planes.at(0).levels->at(0).data()[0], 1.5f);
+
+    const Surface green{{0.1f, 0.3f, 0.1f}, {1, 1, 1}, {0.3f}, 0.04f}; // has less than no red in sRGB
+    fitUniformSvbrdf(measure(green, 75), green.coat, {green.diffuse, green.specular, 0.3f, 0.04f},
+                     color::defaultSrgbColorSpec(), svbrdf);
+    EXPECT_EQ(svbrdf.parameters[DiffuseColor]->planes[0].levels->front().data()[0], 0.0f);
 }
 
 } // namespace
