@@ -46,18 +46,25 @@ bool isFinite(const FittingData& data)
     return areFinite({d[0], d[1], d[2], s[0], s[1], s[2], data.lobe[0], data.fresnel[0]});
 }
 
+/// Just inside the limits: on one of them a fit sees no way to go, and stays. NaN starts at the upper one.
+float limitStart(float value, const brdf::Bounds& limits)
+{
+    return std::max(1.01f * limits.lower, std::min(0.99f * limits.upper, value));
+}
+
 FittingData makeStartValues(const SvbrdfFitStartValues& start)
 {
     constexpr brdf::Bounds kF0{0.015f, 1.0f}; // of the model
+    constexpr brdf::Bounds kScale{0.0f, 1.0f};
 
     FittingData data;
-    data.lobe = {std::clamp(start.roughness, 0.0031f, 0.59f)};
+    data.lobe = {limitStart(start.roughness, brdf::kRoughnessRanges[0])};
     data.fresnel = {kF0.limit(start.f0)};
     data.diffuseColor = start.diffuse;
     for (int c = 0; c < 3; ++c)
         data.specularColor[c] = start.specular[c] * data.fresnel[0];
-    data.diffuseScale = std::min(meanOfChannels(data.diffuseColor), 0.99f);
-    data.specularScale = std::min(meanOfChannels(data.specularColor), 0.99f);
+    data.diffuseScale = limitStart(meanOfChannels(data.diffuseColor), kScale);
+    data.specularScale = limitStart(meanOfChannels(data.specularColor), kScale);
     return data;
 }
 
@@ -168,12 +175,9 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
                                            << " ;specular init=" << writeFloatVector(start.specular));
     // The fit of the lobe lets no specular colour exceed the F0 that it starts with. Lobes of other models
     // may shine more than that, so a second fit starts where F0 bounds nothing. From a highlight that is far
-    // too bright neither finds its way, but from a faint one the third does.
-    SvbrdfFitStartValues unbounded = start;
-    unbounded.f0 = 1.0f;
-    SvbrdfFitStartValues faint = unbounded;
-    faint.specular = {0.05f, 0.05f, 0.05f};
-    faint.roughness = 0.3f;
+    // too bright or too sharp neither finds its way, but from a faint and rough one the third does.
+    const SvbrdfFitStartValues unbounded{start.diffuse, start.specular, start.roughness, 1.0f};
+    const SvbrdfFitStartValues faint{start.diffuse, {0.05f, 0.05f, 0.05f}, 0.3f, 1.0f};
     SimpleSingleBrdfFitter fitter(*model);
     FittingData data;
     float error = std::numeric_limits<float>::infinity();
