@@ -29,6 +29,16 @@ bool willVarySpatially(const ZelRepresentationItem& item, bool becomesGgx)
     return varies(RepresentationParameter::ClearCoatNormal) || varies(RepresentationParameter::ClearCoatIor);
 }
 
+/// Textures that don't say where their rows begin reach every host as they are stored; others are turned
+/// around for it. Conversions combine both, and what comes of that is right for a single host.
+void setMissingOrigins(ZelRepresentationItem& item, base::TextureOrigin ofHost)
+{
+    for (items::ZelItem* part = &item; part; part = nextItemInPreOrder(part))
+        if (const auto* child = dynamic_cast<items::ZelResourceItem*>(part); child && child->resource())
+            if (base::TextureOrigin& origin = child->resource()->textureOrigin; !origin.isListed())
+                origin = ofHost;
+}
+
 /// Runs the steps of a job one after another, each with its share of the progress.
 class Steps
 {
@@ -57,11 +67,12 @@ private:
 
 std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresentationItem* item,
                                                              base::ConversionSet allowed,
-                                                             base::ProgressListener* listener)
+                                                             base::ProgressListener* listener,
+                                                             base::TextureOrigin origin)
 {
     if (!item)
         return nullptr;
-    auto converted = std::make_unique<ZelRepresentationItem>(*item, items::ResourceCopies::Shared);
+    auto converted = std::make_unique<ZelRepresentationItem>(*item, items::ResourceCopies::Own);
     const auto profile = getRepresentationItemInfo(*converted);
     std::optional<bool> spatiallyVarying;
     if (allowed.contains(RepresentationConversion::SvToUniform))
@@ -70,6 +81,8 @@ std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresenta
                                          profile.profile == base::CompatibilityProfile::CarPaint2);
     const base::ConversionSet needed =
         computeNeededConversions(profile, allowed, spatiallyVarying).conversions;
+    if (!needed.empty())
+        setMissingOrigins(*converted, origin);
     Steps steps(needed.size(), listener);
     const auto runIfNeeded = [&](RepresentationConversion conversion, const char* announcement, auto&& step) {
         if (!needed.contains(conversion))

@@ -9,9 +9,10 @@
 namespace zel::convert {
 
 /// A copy of the representation after those of the allowed conversions that apply to it. Null when one of
-/// them fails, and for null. The listener may be null.
+/// them fails, and for null. The listener may be null. `origin` is where the textures of the host begin.
 std::unique_ptr<items::ZelRepresentationItem> convertRepresentation(const items::ZelRepresentationItem* item,
                                                                     base::ConversionSet allowed,
-                                                                    base::ProgressListener* listener);
+                                                                    base::ProgressListener* listener,
+                                                                    base::TextureOrigin origin = {});
 
 } // namespace zel::convert

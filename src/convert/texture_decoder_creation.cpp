@@ -38,8 +38,8 @@ TextureDecoderWithProfile loadFromItem(const container::ZelRepresentationNode& r
     const double loadingStart = allowed.size() / (allowed.size() + 1.0);
     if (!allowed.empty()) {
         const base::SubProgress converting(listener, 0.0, loadingStart);
-        auto converted =
-            convertRepresentation(material->representations().front().get(), allowed, converting.listener());
+        auto converted = convertRepresentation(material->representations().front().get(), allowed,
+                                               converting.listener(), target.origin);
         if (!converted)
             throw std::runtime_error("Requested conversion of representation failed");
         material->replaceRepresentation(0, std::move(converted));

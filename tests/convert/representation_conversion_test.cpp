@@ -4,7 +4,9 @@
 
 #include "items/compatibility_profiles.h"
 #include "items/item_reading.h"
+#include "items/parameter_resources.h"
 #include "support/captured_log.h"
+#include "support/material_builder.h"
 #include "support/opened_file.h"
 #include "support/stored_representations.h"
 
@@ -30,6 +32,30 @@ TEST(RepresentationConversion, CopiesWhatNeedsNoneOfTheConversions)
     EXPECT_EQ(items::getRepresentationItemInfo(*copy), items::getRepresentationItemInfo(*item));
     EXPECT_EQ(log.take(), std::vector<std::string>());
     EXPECT_EQ(convertRepresentation(nullptr, {}, nullptr), nullptr);
+}
+
+TEST(RepresentationConversion, TexturesWithoutASizeStayAsTheyLieBesideOthers)
+{
+    using base::TextureOrigin;
+    using P = items::RepresentationParameter;
+
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto svbrdf = material.addSvbrdf();
+    material.set(svbrdf.diffuse, "Color",
+                 {.height = 2, .values = {0.1f, 0.1f, 0.1f, 0.8f, 0.8f, 0.8f}, .colorSpec = "sRGB,E"});
+    material.set(svbrdf.specular, "Lobes",
+                 {.height = 2, .values = {0.1f, 0.4f}, .sizeMM = 10, .origin = "TOP_LEFT"});
+    OpenedFile file(builder);
+    const auto item = items::readRepresentationItem(file.representation());
+    for (const TextureOrigin origin : {TextureOrigin::TopLeft, TextureOrigin::BottomLeft}) {
+        const auto converted =
+            convertRepresentation(item.get(), {RepresentationConversion::GgxToEpGgx}, nullptr, origin);
+        ASSERT_TRUE(converted);
+        const auto* diffuse = findItemsOfKind(*converted, items::RepresentationKind::DiffuseModel).at(0);
+        const auto rows = getParameterResource(diffuse, P::DiffuseColor)->loadTexture({.origin = origin});
+        EXPECT_LT(*rows->pixel(0, 0), *rows->pixel(0, 1)) << origin.narrowName();
+    }
 }
 
 } // namespace
