@@ -31,6 +31,7 @@ struct CoatedMaterial
     TestTexture diffuse = {.values = {0.3f, 0.2f, 0.1f}, .colorSpec = "sRGB,E"};
     TestTexture specular = {.values = {1, 1, 1}, .colorSpec = "sRGB,E"};
     float f0 = 0.04f;
+    const char* fresnelVariant = "Schlick1994";
     TestTexture lobes = {.values = {0.3f}};
     TestTexture iors = {.values = {1.5f}};
     TestTexture coatNormals = {.values = {0, 0, 1}};
@@ -53,7 +54,7 @@ Item read(const CoatedMaterial& coated)
     material.set(diffuse, "Color", coated.diffuse);
     material.set(diffuse, "Normal", coated.normals);
     const GroupBuilder specular = models.group("1", "GGXSpecularModel");
-    specular.set("Fresnel", true).set("FresnelVariant", "Schlick1994");
+    specular.set("Fresnel", true).set("FresnelVariant", coated.fresnelVariant);
     material.set(specular, "Color", coated.specular);
     material.set(specular, "Fresnel", {.values = {coated.f0}});
     material.set(specular, "Lobes", coated.lobes);
@@ -110,6 +111,9 @@ TEST(ClearCoatConversion, MaterialsLookTheSameBelowSimplerCoats)
         {"smooth plastic", {.lobes = {.values = {0.1f}}}, 0.05f},
         {"metal", {.diffuse = black, .specular = grey, .f0 = 0.9f}, 0.14f},
         {"rough metal", {.diffuse = black, .specular = grey, .f0 = 0.9f, .lobes = {.values = {0.7f}}}, 0.08f},
+        {"plastic whose colour holds F0",
+         {.specular = grey, .fresnelVariant = "Schlick1994Normalized"},
+         0.14f},
         {"plastic below a coat that doesn't refract", {.refracts = false}, 0.02f},
         {"energy-preserving plastic", {.preservesEnergy = true}, 0.05f},
         {"energy-preserving metal",
