@@ -30,9 +30,9 @@ float limitAxisAngle(float angle)
 
 } // namespace
 
-bool convertWardCovarianceTexture(int targetSystem, RepresentationParameter parameter,
-                                  base::Texture<float>& output, const base::ImageExtents& extents,
-                                  const base::Texture<float>* source, const base::Texture<float>* lobes)
+bool convertWardCovarianceTexture(RepresentationParameter parameter, base::Texture<float>& output,
+                                  const base::ImageExtents& extents, const base::Texture<float>* source,
+                                  const base::Texture<float>* lobes)
 {
     const bool wantsLobes = parameter == RepresentationParameter::SpecularLobes;
     if (!wantsLobes && parameter != RepresentationParameter::AnisotropicRotation)
@@ -46,8 +46,7 @@ bool convertWardCovarianceTexture(int targetSystem, RepresentationParameter para
     if (!fits(covariances, 3) || !fits(rotations, 1))
         return false;
 
-    const bool wantsVector = !wantsLobes && targetSystem == 1;
-    output.setSize(extents.width, extents.height, extents.depth, wantsLobes || wantsVector ? 2 : 1);
+    output.setSize(extents.width, extents.height, extents.depth, wantsLobes ? 2 : 1);
     float* out = output.data();
     for (uint64_t i = 0; i < output.numPixels(); ++i) {
         static constexpr float kNoLobe[] = {0.5f, 0.0f, 0.5f};
@@ -57,14 +56,8 @@ bool convertWardCovarianceTexture(int targetSystem, RepresentationParameter para
             const float distance = eigenvalueDistance(m);
             *out++ = std::sqrt(0.5f * (sum + distance));
             *out++ = std::sqrt(std::max(0.0f, 0.5f * (sum - distance)));
-            continue;
-        }
-        const float angle = majorAxisAngle(m) + (rotations ? rotations->data()[i] : 0.0f);
-        if (wantsVector) {
-            *out++ = std::cos(angle);
-            *out++ = std::sin(angle);
         } else {
-            *out++ = limitAxisAngle(angle);
+            *out++ = limitAxisAngle(majorAxisAngle(m) + (rotations ? rotations->data()[i] : 0.0f));
         }
     }
     return true;

@@ -41,10 +41,10 @@ inline float wardCovarianceSqrtDeterminant(const float* lobe)
 
 /// For specular lobes `source` holds covariances: they become the roughnesses along the ellipse's axes, the
 /// larger first. For the anisotropic rotation it holds angles and `lobes` the covariances: they become the
-/// angle of the longer axis, for target system 1 as its cosine and sine. Both textures may be null. False,
-/// and nothing written, for other parameters and for textures that don't fit.
-bool convertWardCovarianceTexture(int targetSystem, base::RepresentationParameter parameter,
-                                  base::Texture<float>& output, const base::ImageExtents& extents,
-                                  const base::Texture<float>* source, const base::Texture<float>* lobes);
+/// angle of the longer axis. Both textures may be null. False, and nothing written, for other parameters and
+/// for textures that don't fit.
+bool convertWardCovarianceTexture(base::RepresentationParameter parameter, base::Texture<float>& output,
+                                  const base::ImageExtents& extents, const base::Texture<float>* source,
+                                  const base::Texture<float>* lobes);
 
 } // namespace zel::brdf

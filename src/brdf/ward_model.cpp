@@ -44,10 +44,17 @@ public:
                                  const base::Texture<float>* source,
                                  const base::Texture<float>* lobes) const override
     {
-        return Slope::layout == RoughnessLayout::Covariance
-                   ? convertWardCovarianceTexture(targetSystem, parameter, output, extents, source, lobes)
-                   : MicrofacetBasedBrdfModel::convertParameterTexture(targetSystem, parameter, output,
-                                                                       extents, source, lobes);
+        if (Slope::layout != RoughnessLayout::Covariance)
+            return MicrofacetBasedBrdfModel::convertParameterTexture(targetSystem, parameter, output, extents,
+                                                                     source, lobes);
+        base::Texture<float> ofAxes;
+        if (!convertWardCovarianceTexture(parameter, ofAxes, extents, source, lobes))
+            return false;
+        // Target system 1 gets them as from any anisotropic model.
+        if (!MicrofacetBasedBrdfModel::convertParameterTexture(targetSystem, parameter, output, extents,
+                                                               &ofAxes, nullptr))
+            output = std::move(ofAxes);
+        return true;
     }
 
 private:

@@ -112,6 +112,11 @@ TEST(WardModel, CovariancesAreRoughnessesAlongTurnedAxes)
                 Pointwise(FloatNear(1e-5f), {0.311473f, 0.181616f, 0.2f, 0.1f}));
     EXPECT_THAT(std::vector<float>(angles.data(), angles.dataEnd()),
                 Pointwise(FloatNear(1e-5f), {-0.337370f, kHalfPi}));
+    base::Texture<float> packed; // the geometric mean, and how far the roughnesses are from it
+    ASSERT_TRUE(model->convertParameterTexture(1, RepresentationParameter::SpecularLobes, packed, extents,
+                                               &lobes, nullptr));
+    EXPECT_THAT(std::vector<float>(packed.data(), packed.dataEnd()),
+                Pointwise(FloatNear(1e-5f), {0.237841f, -0.236398f, 0.141421f, -0.292893f}));
 
     base::Texture<float> withoutLobes;
     ASSERT_TRUE(model->convertParameterTexture(0, RepresentationParameter::SpecularLobes, withoutLobes,
@@ -147,8 +152,8 @@ TEST(WardModel, AxisAnglesStayWithinAHalfTurn)
 
     ASSERT_TRUE(model->convertParameterTexture(1, kRotation, output, extents, &source, &lobes));
     EXPECT_EQ(output.channels(), 2u);
-    EXPECT_NEAR(output.pixel(1, 0)[0], std::cos(2.0f), 1e-6f);
-    EXPECT_NEAR(output.pixel(1, 0)[1], std::sin(2.0f), 1e-6f);
+    EXPECT_NEAR(output.pixel(1, 0)[0], std::cos(4.0f), 1e-6f);
+    EXPECT_NEAR(output.pixel(1, 0)[1], std::sin(4.0f), 1e-6f);
 
     EXPECT_FALSE(model->convertParameterTexture(0, kRotation, output, extents, &lobes, &lobes));
     EXPECT_FALSE(model->convertParameterTexture(0, RepresentationParameter::SpecularColor, output, extents,
