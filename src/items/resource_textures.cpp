@@ -144,6 +144,21 @@ bool isEmpty(const base::ImageExtents& extents)
 
 Conversion gather(const Resource& resource, const TextureRequest& request);
 
+/// A map that repeats begins with its first row, as the host counts them.
+Conversion gatherTurned(const Resource& resource, TextureRequest request)
+{
+    Resource turned(resource);
+    turned.textureOrigin = request.origin;
+    for (Resource::Plane& plane : turned.planes) {
+        auto levels = std::make_shared<MipChain>();
+        if (!plane.levels->empty())
+            levels->push_back(convert(*shareLevel(plane, request.level), nullptr, true));
+        plane.levels = std::move(levels);
+    }
+    request.level = 0;
+    return gather(turned, request);
+}
+
 /// Spectra are enlarged as colours, which takes a fraction of the memory. The result is the same, as both
 /// steps are linear.
 Conversion gatherConverted(const Resource& resource, TextureRequest request,
@@ -179,6 +194,10 @@ Conversion gather(const Resource& resource, const TextureRequest& request)
         return gatherConverted(resource, request, *transform);
 
     const SizeMM size{resource.widthMM, resource.heightMM};
+    const bool flips = resource.hasOtherOrigin(request.origin) && wanted.height > 1;
+    const double wantedHeight = request.sizeMM ? request.sizeMM->height : 0;
+    if (flips && wantedHeight > 0 && size.height > 0 && wantedHeight != size.height)
+        return gatherTurned(resource, request);
     const TextureResizing resizing{size, request.sizeMM.value_or(size), wanted.width, wanted.height,
                                    request.interpolates &&
                                        resource.channel != base::TextureChannel::AnisoRotation};
@@ -187,7 +206,7 @@ Conversion gather(const Resource& resource, const TextureRequest& request)
                                               [&](const TexturePointer& texture, const Resource::Plane&) {
                                                   return resizeTextureToPhysicalSize(texture, resizing);
                                               }),
-            transform, resource.hasOtherOrigin(request.origin) && wanted.height > 1};
+            transform, flips};
 }
 
 } // namespace
