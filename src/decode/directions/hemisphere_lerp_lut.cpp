@@ -77,7 +77,8 @@ void buildHemisphereLerpLUT(HemisphereLerpLUT& table, base::ProgressListener* li
     if (table.samples.size() <= 2)
         return;
     const DirectionInterpolator directions(table.samples, table.interpolationToZero);
-    report(0.05);
+    constexpr double kTriangulated = 0.05;
+    report(kTriangulated);
 
     HemisphereLerpLUT built = table;
     size_t numRecords = 0;
@@ -93,7 +94,7 @@ void buildHemisphereLerpLUT(HemisphereLerpLUT& table, base::ProgressListener* li
             if (LerpRecord& record = built.records[offset + i]; record.indices[0] == kUnset)
                 record = directions.interpolateOutsideHull(centerOf(row, first + i, built.resolution));
         if (row % 50 == 0)
-            report((row + 1.0) / built.resolution);
+            report(std::lerp(kTriangulated, 1.0, (row + 1.0) / built.resolution));
     }
     table = std::move(built);
     report(1.0);
