@@ -1,5 +1,6 @@
 // Writes the material of the examples: a twill of copper and carbon fibres below clear varnish.
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <vector>
@@ -41,8 +42,8 @@ struct Textures
         const int fibre = isWarp ? column : row + kSize;
         const int piece = (isWarp ? row : column) / 16;
         const float shine = 1.0f + 0.25f * noise(fibre, 0) + 0.08f * noise(fibre, piece + 1);
-        const float depth =
-            1.0f - 0.75f * std::pow(std::abs(across), 6.0f) - 0.45f * std::pow(std::abs(along), 8.0f);
+        const float depth = std::max(
+            1.0f - 0.75f * std::pow(std::abs(across), 6.0f) - 0.45f * std::pow(std::abs(along), 8.0f), 0.0f);
 
         const float tiltAcross = 0.42f * across + 0.06f * noise(fibre, 99);
         const float tiltAlong = 0.34f * along * along * along;
