@@ -1,8 +1,8 @@
 #include "fitting/brdf_fitter.h"
 
-#include <filesystem>
 #include <fstream>
 
+#include "base/names.h"
 #include "fitting/color_fitting_steps.h"
 #include "fitting/scalar_fitting_steps.h"
 
@@ -23,7 +23,7 @@ float BrdfFitter::fit(const BrdfInputSamples& samples, FittingData& data, const 
     std::ofstream stepsFile;
     if (writesStepsFile_ && !name.empty()) {
         stepsFile.imbue(std::locale::classic());
-        stepsFile.open(std::filesystem::path(name + L".steps.txt"));
+        stepsFile.open(base::pathFromWide(name + L".steps.txt"));
         data.dumpStream = &stepsFile;
     }
     struct StreamReset
