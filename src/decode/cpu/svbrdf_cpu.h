@@ -20,7 +20,10 @@ public:
 
     void prefetchTexelForEval(const TexelPosition& position, float* texel) const override;
 
-    TabulatedBrdfResolution getTabulatedBrdfResolution() const override { return {16, 16, 128, 16, 1}; }
+    TabulatedBrdfResolution getTabulatedBrdfResolution() const override
+    {
+        return {16, 16, 128, 16, getWidthPixel() * getHeightPixel() > 1 ? 16u : 1u};
+    }
 
     bool hasAlphaTransparency() const override;
     bool hasDiracTransmission() const override;

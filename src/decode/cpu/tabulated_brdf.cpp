@@ -26,10 +26,11 @@ double middleOf(uint32_t index, uint32_t count)
     return (index + 0.5) / count;
 }
 
-std::vector<TexelPosition> drawPositions(uint32_t count, bool rowsGoUp, std::mt19937& generator)
+std::vector<TexelPosition> drawPositions(bool rowsGoUp, std::mt19937& generator)
 {
     const auto draw = [&generator] { return static_cast<float>(generator() * 0x1p-32); };
-    std::vector<TexelPosition> positions(count);
+    // All values take them in turn. The number is a prime, so that each view direction begins elsewhere.
+    std::vector<TexelPosition> positions(1021);
     for (TexelPosition& position : positions) {
         position.v = rowsGoUp ? -draw() : draw();
         position.u = draw();
@@ -46,16 +47,17 @@ FloatMatrix generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& gener
     const auto [numThetaV, numPhiV, numThetaH, numPhiH, numSamples] = decoder.getTabulatedBrdfResolution();
     FloatMatrix table{size_t{numThetaH} * numPhiH, size_t{numThetaV} * numPhiV, {}};
     table.values.resize(table.rows * table.cols);
-    const auto positions = drawPositions(
-        numSamples, decoder.getTargetTextureOrigin() == base::TextureOrigin::BottomLeft, generator);
+    const auto positions =
+        drawPositions(decoder.getTargetTextureOrigin() == base::TextureOrigin::BottomLeft, generator);
     ZEL_LOG(base::decodeLogger, Info,
             "Generate " << table.rows << "X" << table.cols << " BRDF table based on n=" << numSamples
                         << " samples");
 
-    const auto reflectance = [&](const Vector3& light, const Vector3& view, std::vector<float>& color) {
+    const auto reflectance = [&](size_t index, const Vector3& light, const Vector3& view,
+                                 std::vector<float>& color) {
         float sum = 0.0f;
-        for (const TexelPosition& position : positions) {
-            decoder.eval(position, light, view, color.data(), nullptr);
+        for (size_t i = index * numSamples; i < (index + 1) * numSamples; ++i) {
+            decoder.eval(positions[i % positions.size()], light, view, color.data(), nullptr);
             const float mean =
                 std::accumulate(color.begin(), color.end(), 0.0f) / static_cast<float>(color.size());
             sum += std::max(kSmallest, light.z > 0.0f ? mean * light.z : 0.0f);
@@ -71,7 +73,7 @@ FloatMatrix generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& gener
             const Vector3 half = directionOf(middleOf(row % numThetaH, numThetaH),
                                              middleOf(row / numThetaH, numPhiH) * 2.0 * kPi + phiV);
             const Vector3 light = brdf::normalizeVector3(brdf::reflectDirection(view, half));
-            table.values[row * table.cols + col] = reflectance(light, view, color);
+            table.values[row * table.cols + col] = reflectance(col * table.rows + row, light, view, color);
         }
     };
     const uint64_t numTasks = base::getConcurrencySettings().numThreads;

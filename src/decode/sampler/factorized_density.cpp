@@ -6,6 +6,8 @@ namespace zel::decode {
 namespace {
 
 constexpr float kFullTurn = 2.0f * brdf::kPi;
+/// For light and view on the horizon, where densities have no limit.
+constexpr float kLeastCosine = 1e-6f;
 
 /// From 0 to 1.
 float azimuthOf(const Vector3& direction)
@@ -131,7 +133,7 @@ float FactorizedDensity::sample(const std::array<float, 3>& random, const Vector
     const Vector3 half{sinTheta * std::cos(phi), sinTheta * std::sin(phi), cosTheta.position};
     const float cosViewHalf = std::abs(dotVector3(half, view));
     light = brdf::normalizeVector3(brdf::reflectDirection(view, half));
-    return light.z > 0.0f && cosViewHalf > 0.0f
+    return light.z > 0.0f && cosViewHalf > kLeastCosine
                ? densityOfHalf(shares, cosTheta.position, turn.position) / (4.0f * cosViewHalf)
                : 0.0f;
 }
@@ -143,9 +145,10 @@ float FactorizedDensity::pdf(const Vector3& light, const Vector3& view) const
     const Vector3 half = brdf::normalizeVector3(view + light);
     const float turn = azimuthOf(half) - azimuthOf(view);
     const float cosLightHalf = std::abs(dotVector3(half, light));
-    return cosLightHalf > 0.0f ? densityOfHalf(getShares(view), half.z, turn < 0.0f ? turn + 1.0f : turn) /
-                                     (4.0f * cosLightHalf)
-                               : 0.0f;
+    return cosLightHalf > kLeastCosine
+               ? densityOfHalf(getShares(view), half.z, turn < 0.0f ? turn + 1.0f : turn) /
+                     (4.0f * cosLightHalf)
+               : 0.0f;
 }
 
 } // namespace zel::decode

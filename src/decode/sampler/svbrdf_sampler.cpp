@@ -11,7 +11,7 @@ namespace {
 
 using P = RepresentationParameter;
 
-template <class Facets>
+template <class Facets, bool kBendsLight>
 class SvbrdfSampler final : public Sampler
 {
 public:
@@ -27,7 +27,7 @@ public:
     {
         float density = 0.0f;
         withMixture(position, [&](const LobeMixture& mixture) {
-            density = ViewedMixture<Facets>(mixture, view).sample(random, light);
+            density = ViewedMixture<Facets, kBendsLight>(mixture, view).sample(random, light);
         });
         return density;
     }
@@ -36,7 +36,7 @@ public:
     {
         float density = 0.0f;
         withMixture(position, [&](const LobeMixture& mixture) {
-            density = ViewedMixture<Facets>(mixture, view).pdf(light);
+            density = ViewedMixture<Facets, kBendsLight>(mixture, view).pdf(light);
         });
         return density;
     }
@@ -47,23 +47,29 @@ private:
     {
         surface_->plan.withTexel(position, [&](const TexelView& texel) {
             const float rotation = *texel[TexelPart::Rotation];
+            // Nothing bends light more. A texel may hold infinity.
+            const float coatIor = kBendsLight ? std::min(*texel[TexelPart::CoatIor], 10.0f) : 1.0f;
+            const Vector3 normal = getUsable(texel.normal());
             use(LobeMixture{
-                .normal = getNormal(texel),
+                .normal = coatIor > 1.0f ? getUsable(texel.coatNormal()) : normal,
                 .rotation = std::isfinite(rotation) ? rotation : 0.0f,
-                .diffuse = Facets::diffuseProbability(
-                    getMean(texel[TexelPart::Diffuse], 0.0f),
-                    // Where the material has none, the texel's own makes up for the Fresnel factor.
-                    hasSpecularColor_ ? getMean(texel[TexelPart::Specular], 1.0f) : 1.0f),
+                .diffuse = std::max(
+                    Facets::diffuseProbability(
+                        getMean(texel[TexelPart::Diffuse], 0.0f),
+                        // Where the material has none, the texel's own makes up for the Fresnel factor.
+                        hasSpecularColor_ ? getMean(texel[TexelPart::Specular], 1.0f) : 1.0f),
+                    coatIor > 1.0f ? 0.1f : 0.0f), // bent lobes aren't quite shaped as they are drawn
                 .lobes = texel[TexelPart::Lobe],
                 .numLobes = surface_->model.getNumLobes(),
                 .isAnisotropic = surface_->model.isAnisotropic(),
+                .coatIor = coatIor,
+                .innerNormal = normal,
             });
         });
     }
 
-    Vector3 getNormal(const TexelView& texel) const
+    Vector3 getUsable(const Vector3& normal) const
     {
-        const Vector3 normal = texel.normal();
         const bool isUsable = dotVector3(normal, normal) > 0.5f; // neither zero nor NaN
         return isUsable && !isUniform_ ? normal : Vector3{0.0f, 0.0f, 1.0f};
     }
@@ -123,6 +129,15 @@ private:
     int numLeft_ = 100;
 };
 
+template <class Facets>
+std::unique_ptr<const Sampler> create(const SvbrdfCPU& decoder)
+{
+    if (decoder.svbrdf().hasClearcoat() &&
+        decoder.svbrdf().coatTransmission().getModelType() == base::TransmissionModelType::RefractiveDirac)
+        return std::make_unique<SvbrdfSampler<Facets, true>>(decoder);
+    return std::make_unique<SvbrdfSampler<Facets, false>>(decoder);
+}
+
 } // namespace
 
 std::unique_ptr<const Sampler> createSvbrdfSampler(const SvbrdfCPU& decoder)
@@ -133,14 +148,14 @@ std::unique_ptr<const Sampler> createSvbrdfSampler(const SvbrdfCPU& decoder)
         for (const P parameter : {P::DiffuseNormal, P::SpecularNormal, P::DiffuseColor, P::SpecularColor,
                                   P::SpecularLobes, P::AnisotropicRotation})
             report.scan(parameters[parameter]);
-        return std::make_unique<SvbrdfSampler<GgxFacets>>(decoder);
+        return create<GgxFacets>(decoder);
     }
     if (decoder.svbrdf().model()->getNumLobeParameters() > 2) {
         ZEL_LOG(base::engineLogger, Error, "Creating from CPU decoder failed");
         return nullptr;
     }
     NonFiniteReport(" in Ward sampler has !finite alpha").scan(parameters[P::SpecularLobes]);
-    return std::make_unique<SvbrdfSampler<WardFacets>>(decoder);
+    return create<WardFacets>(decoder);
 }
 
 } // namespace zel::decode

@@ -29,22 +29,33 @@ struct TestMaterial
     std::string_view specularModel = "GGXSpecularModel";
     Floats lobes = {0.5f}; ///< as the model takes them
     int numLobes = 1;
-    float diffuse = 0.5f, specular = 0.5f;
+    Floats specular = {0.5f}; ///< from row to row
+    Vector3 normal = {};      ///< of two texels
+    float coatIor = 0.0f;
 };
 
 /// No Fresnel factor, or one that is 1 at every angle.
 void addMaterial(const ZelFileBuilder& builder, const TestMaterial& test)
 {
     MaterialBuilder material(builder);
-    const auto representation = material.addRepresentation("Svbrdf", "SVBRDF");
-    const auto models = representation.group("@Operands", "Enumeration<Representation>");
+    const bool hasCoat = test.coatIor > 0;
+    const auto whole = material.addRepresentation(hasCoat ? "ClearCoatFilter" : "Svbrdf", "SVBRDF");
+    if (hasCoat)
+        material.set(whole, "IOR", {.values = {test.coatIor}});
+    const auto models =
+        (hasCoat ? whole.group("@Input", "Svbrdf") : whole).group("@Operands", "Enumeration<Representation>");
     const auto diffuse = models.group("0", "LambertDiffuseModel");
     const auto specular = models.group("1", test.specularModel);
-    const auto grey = [](float value) {
-        return test::TestTexture{.values = {value, value, value}, .colorSpec = "sRGB,E"};
+    const auto grey = [](const Floats& rows) {
+        test::TestTexture texture{.height = rows.size(), .values = {}, .sizeMM = 10, .colorSpec = "sRGB,E"};
+        for (const float value : rows)
+            texture.values.insert(texture.values.end(), 3, value);
+        return texture;
     };
-    material.set(diffuse, "Color", grey(test.diffuse));
+    material.set(diffuse, "Color", grey({0.5f}));
     material.set(specular, "Color", grey(test.specular));
+    if (const auto [x, y, z] = test.normal; z > 0)
+        material.set(diffuse, "Normal", {.width = 2, .values = {x, y, z, x, y, z}, .sizeMM = 10});
     specular.set("NumLobes", test.numLobes);
     if (test.specularModel != "WardSpecularModel")
         specular.set("Fresnel", true).set("FresnelVariant", "Schlick1994Normalized");
@@ -106,6 +117,14 @@ TEST(Sampler, DrawsGiveAllTheLightThatTheMaterialReflects)
         {.name = "Ward", .specularModel = "WardSpecularModel", .lobes = {0.2f}},
         {.name = "anisotropic Ward", .specularModel = "WardSpecularModel", .lobes = {0.15f, 0.4f}},
         {.name = "factorized", .specularModel = "CookTorranceSpecularModel", .lobes = {0.3f}},
+        {.name = "factorized, with few bright texels",
+         .specularModel = "CookTorranceSpecularModel",
+         .lobes = {0.3f},
+         .specular = {0, 0, 20, 0}},
+        {.name = "turned away from the last view", .normal = tilted(30, 0.7f + kPi)},
+        {.name = "narrow below a coat", .lobes = {0.05f}, .coatIor = 1.5f},
+        {.name = "tilted below a coat", .lobes = {0.1f}, .normal = tilted(10, 2), .coatIor = 1.5f},
+        {.name = "Ward below a coat", .specularModel = "WardSpecularModel", .lobes = {0.1f}, .coatIor = 1.5f},
     };
     for (const TestMaterial& test : cases) {
         const Loaded loaded(test);
@@ -135,7 +154,9 @@ TEST(Sampler, DrawsGiveAllTheLightThatTheMaterialReflects)
                 squares += value * value;
             }
             const double mean = sum / kNumDraws;
-            const double error = std::sqrt((squares / kNumDraws - mean * mean) / kNumDraws);
+            const double variance = squares / kNumDraws - mean * mean;
+            EXPECT_LT(variance, 3 * mean * mean) << test.name << ", " << angle;
+            const double error = std::sqrt(variance / kNumDraws);
             const double expected =
                 integrate([&](const Vector3& light) { return eval(*loaded.decoder, light, view); });
             EXPECT_NEAR(mean, expected, 3 * error + 5e-4) << test.name << ", " << angle;
@@ -158,6 +179,20 @@ TEST(Sampler, DegenerateInputGivesNoDirection)
     EXPECT_EQ(sampler->pdf({0, 0, -1}, {0, 0, 1}, {}), 0);
     EXPECT_GT(sampler->sample({0.9f, 0.5f, 0.3f}, {0, 0, 1}, {}, light), 1000);
     EXPECT_GT(light.z, 0.999f);
+    for (const float z : {1e-10f, 1e-20f}) // on the horizon
+        for (const float y : {0.0f, 1.0f})
+            EXPECT_TRUE(std::isfinite(sampler->pdf({1 - y, y, z}, {-1, 0, z}, {}))) << z << ", " << y;
+}
+
+TEST(Sampler, NegativeRoughnessCountsAsItDoesInTheDecoder)
+{
+    const Vector3 up{0, 0, 1}, aside = tilted(20);
+    const auto density = [&](float roughness) {
+        const Loaded loaded({.lobes = {roughness}});
+        return createSamplerFromCPUDecoder(*loaded.representation, *loaded.decoder, nullptr)
+            ->pdf(aside, up, {});
+    };
+    EXPECT_EQ(density(-0.3f), density(0.3f));
 }
 
 TEST(Sampler, WardTablesOfFilesAreReadFromEitherEnd)
