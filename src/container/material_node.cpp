@@ -90,12 +90,13 @@ void ZelMaterialNode::removeUnreferencedResources(bool inEditMode)
 
     std::set<ObjectInfo::Id> referenced;
     walkNodes(*user, [&](ZelBaseNode& node) {
-        if (const auto* lookup = dynamic_cast<ZelAbstractLookupOperatorNode*>(&node))
-            for (const std::string& location : readResourceLocations(*lookup))
-                if (const ZelBaseNode* resource = resolveResourceLocation(node, location))
-                    referenced.insert(resource->id());
+        for (const std::string& location : readResourceLocations(node)) // of later versions' look-ups, too
+            if (const ZelBaseNode* resource = resolveResourceLocation(node, location))
+                referenced.insert(resource->id());
         return true;
     });
+    if (const ZelBaseNode* size = scope->find(kCarPaintSize)) // which is found by its name
+        referenced.insert(size->id());
 
     std::map<ObjectInfo::Id, bool> holders;
     std::vector<ZelBaseNode*> unreferenced;

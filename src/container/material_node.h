@@ -30,6 +30,8 @@ inline constexpr TypedChild<ZelMelidusEditNode> kEditNode{"melidus.edit"};
 inline constexpr TypedChild<ZelRegularNode> kEditInProgress{"EditInProgress"};
 inline constexpr TypedChild<ZelResourceCollectionNode> kInputResources{"InputResources"};
 inline constexpr TypedChild<ZelCollectionNode<ZelRepresentationNode>> kInputSemantics{"InputSemantics"};
+// Of a material's resources: the size of a car paint whose textures have none of their own.
+inline constexpr TypedChild<ZelResourceNode> kCarPaintSize{"CARPAINT"};
 // Of a measurement:
 inline constexpr TypedChild<ZelEnumerationNode<ZelMeasurementSampleNode>> kMeasurementSamples{
     kPrefixed<"MeasurementSamples">};

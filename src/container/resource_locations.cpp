@@ -60,7 +60,7 @@ ZelResourceNode* findResourceNode(ZelResourceNode* start, std::string_view path)
     return static_cast<ZelResourceNode*>(node);
 }
 
-const std::vector<std::string>& readResourceLocations(const ZelAbstractLookupOperatorNode& lookup)
+const std::vector<std::string>& readResourceLocations(const ZelBaseNode& lookup)
 {
     struct Locations
     {

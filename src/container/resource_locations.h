@@ -28,8 +28,8 @@ ZelResourceCollectionNode* getOrCreateResourceScopeCollection(ZelBaseNode& node,
 ZelResourceNode* findResourceNode(ZelResourceNode* start, std::string_view path);
 
 /// The paths of the resources that a look-up stands for, each below the collection of a scope. The list stays
-/// until somebody writes to the file.
-const std::vector<std::string>& readResourceLocations(const ZelAbstractLookupOperatorNode& lookup);
+/// until somebody writes to the file. Look-ups that only a later version knows are nodes of any class here.
+const std::vector<std::string>& readResourceLocations(const ZelBaseNode& lookup);
 
 /// Where the locations that a node holds are looked up, in this order.
 struct ResourceScopes

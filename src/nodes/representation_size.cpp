@@ -74,7 +74,7 @@ Number findLargest(const ZelRepresentationNode& representation, const Measure<Nu
         getRepresentationClass(representation, true) == RepresentationClass::CarPaint2) {
         const auto* material = representation.findAncestor<container::ZelMaterialNode>();
         const auto* resources = material ? material->findResources() : nullptr;
-        if (const auto* paint = resources ? resources->getChild<ZelResourceNode>("CARPAINT") : nullptr)
+        if (const auto* paint = resources ? resources->find(container::kCarPaintSize) : nullptr)
             largest = std::max(largest, measure.ofResource(*paint, 0, LegacyPlaces::Search));
     }
     return std::max(largest, readMetaData(representation, measure));

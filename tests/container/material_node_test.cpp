@@ -126,12 +126,15 @@ struct ResourceFile : ZelFileBuilder
         resources.group("List", "ResourceEnumeration").group("0", "Data");
         resources.group("List/1", "Data");
         resources.group("Gone", "ResourceCollection").group("inner", "Data");
+        resources.group("Later", "Data");
+        resources.group("CARPAINT", "ResourceCollection"); // found by its name
 
         const auto operators =
             material.group("@Representations/0/@Resources", "Collection<ResourceOperator>");
         operators.group("a", "ResourceLookupOperator").list("ResourceLocations", {"Color", "/Folder/used/"});
         operators.group("b", "ResourceLookupOperator").list("Sources", {"Old", "missing", "List/1"});
         operators.group("c", "ChunkLookupOperator").list("ResourceLocations", {"Chunk"});
+        operators.group("d", "OfALaterVersion").list("ResourceLocations", {"Later"});
 
         const auto progress = material.group("@Melidus", "Collection<MelidusTool>")
                                   .group("melidus.edit", "MelidusEdit")
@@ -154,12 +157,13 @@ TEST(MaterialNode, OnlyUnreferencedResourcesAreRemoved)
 
         material.removeUnreferencedResources(true);
         EXPECT_EQ(input->listChildNames(), Names{"Color"});
-        EXPECT_EQ(material.findResources()->getNumChildren(), 7);
+        EXPECT_EQ(material.findResources()->getNumChildren(), 9);
 
         material.removeUnreferencedResources(false);
         EXPECT_EQ(input->getNumChildren(), 1);
         const ZelBaseNode& resources = *material.findResources();
-        EXPECT_EQ(resources.listChildNames(), (Names{"Chunk", "Color", "Edited", "Folder", "List", "Old"}))
+        EXPECT_EQ(resources.listChildNames(),
+                  (Names{"CARPAINT", "Chunk", "Color", "Edited", "Folder", "Later", "List", "Old"}))
             << "the edit in progress needs one, too";
         EXPECT_EQ(resources.getChild("Color")->listChildNames(), (Names{"0", "1"}))
             << "a resource with its levels";
