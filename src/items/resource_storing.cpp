@@ -143,7 +143,7 @@ private:
         const ResourcePointer& resource = item.resource();
         if (!resource || resource->getNumChannels() == 0 || !isAllowedFor(lookup, *resource))
             return false;
-        if (!isStoredBehind(lookup, *resource) && !storeBehind(lookup, resource))
+        if (!isStoredBehind(lookup, *resource) && !storeBehind(lookup, resource, item.locations.size()))
             return false;
         if (resource->isTexture)
             requireVersionOfSharedTextures(lookup);
@@ -152,8 +152,9 @@ private:
         return true;
     }
 
-    /// Leads the look-up to other data than before.
-    bool storeBehind(ZelResourceLookupOperatorNode& lookup, const ResourcePointer& resource)
+    /// Leads the look-up to other data than before, which had `numLocations` where the item was read.
+    bool storeBehind(ZelResourceLookupOperatorNode& lookup, const ResourcePointer& resource,
+                     size_t numLocations)
     {
         // Older look-ups name the axes of their data.
         if (auto* metaData = nodes::findMetaData(lookup); metaData && !metaData->removeDataset("Dimensions"))
@@ -161,7 +162,7 @@ private:
         const bool isOfOtherMaterials = resource->isTexture && map_.stored_.contains(resource);
         return reuseStoredResource(*resource, lookup) ||
                (isOfOtherMaterials && shareStoredResource(*resource, lookup)) ||
-               writeToNode(*resource, lookup);
+               writeToNode(*resource, lookup, numLocations);
     }
 
     // What the file holds already.
@@ -303,9 +304,9 @@ private:
         return true;
     }
 
-    bool writeToNode(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
+    bool writeToNode(const Resource& resource, ZelResourceLookupOperatorNode& lookup, size_t numLocations)
     {
-        const size_t numLocations = container::readResourceLocations(lookup).size();
+        numLocations = std::max(numLocations, container::readResourceLocations(lookup).size());
         return assignResourceLocations(lookup, countResourceNodes(resource, numLocations)) &&
                writeResource(resource, lookup);
     }

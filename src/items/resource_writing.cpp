@@ -112,7 +112,11 @@ bool writePlanes(const Resource& resource, ZelResourceLookupOperatorNode& lookup
 bool writeParts(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
 {
     const Resource::Plane& plane = resource.planes.front();
-    return nodes::storeLookupResources(lookup, *plane.levels, plane.extraExtents, isHalf(resource),
+    std::vector<uint64_t> extraExtents = plane.extraExtents;
+    const base::Texture<float>& texture = plane.levels->front();
+    if (extraExtents.empty() && texture.numPixels() == 1 && resource.isTexture)
+        extraExtents = {texture.channels()}; // or a plain value would be stored
+    return nodes::storeLookupResources(lookup, *plane.levels, extraExtents, isHalf(resource),
                                        EditState::Default);
 }
 
@@ -162,10 +166,8 @@ std::vector<HeldValues::Holders> findHolders(const Resource::Plane& plane, conta
 
 size_t countResourceNodes(const Resource& resource, size_t numLocations)
 {
-    const PixelSize size = resource.getPixelSize();
-    const bool isSharedOut = resource.planes.size() == 1 && numLocations > 1 &&
-                             resource.getNumChannels() % numLocations == 0 &&
-                             uint64_t{size.width} * size.height > 1;
+    const bool isSharedOut =
+        resource.planes.size() == 1 && numLocations > 1 && resource.getNumChannels() % numLocations == 0;
     return isSharedOut ? numLocations : resource.planes.size();
 }
 

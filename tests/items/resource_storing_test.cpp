@@ -302,15 +302,21 @@ TEST(ResourceStoring, ChannelsThatHadATextureEachKeepIt)
     });
     const auto read = readRepresentationItem(file.model(1));
     ZelResourceItem& item = *read->getKeyedChild(P::SpecularNormal);
-    item.setResource(makeTexture({{{2, 1, 3, {1, 2, 3, 4, 5, 6}}}}, {10, 10}, TextureChannel::Normal));
-    for (const char* step : {"changed", "unchanged"}) {
-        const size_t before = file.countResources();
-        EXPECT_TRUE(storeAndKeep(item, file.model(1), P::SpecularNormal));
-        EXPECT_EQ(file.countResources() == before, step == std::string("unchanged"));
-        EXPECT_EQ(item.locations.size(), 3);
-        const auto back = readRepresentationItem(file.model(1));
-        EXPECT_EQ(valuesOf(back->getKeyedChild(P::SpecularNormal)->resource()->loadTexture({})),
-                  (Floats{1, 2, 3, 4, 5, 6}));
+    for (const auto& resource :
+         {makeTexture({{{2, 1, 3, {1, 2, 3, 4, 5, 6}}}}, {10, 10}, TextureChannel::Normal),
+          makeTexture({{{1, 1, 3, {1, 2, 3}}}}, {10, 10}, TextureChannel::Normal),
+          makeConstantResource(Floats{4, 5, 6}, TextureChannel::Normal)}) {
+        item.setResource(resource);
+        for (const char* step : {"changed", "unchanged"}) {
+            const size_t before = file.countResources();
+            EXPECT_TRUE(storeAndKeep(item, file.model(1), P::SpecularNormal));
+            EXPECT_EQ(file.countResources() == before, step == std::string("unchanged"));
+            EXPECT_EQ(item.locations.size(), 3);
+            const auto back = readRepresentationItem(file.model(1));
+            const Resource& normal = *back->getKeyedChild(P::SpecularNormal)->resource();
+            EXPECT_EQ(valuesOf(normal.loadTexture({})), valuesOf(resource->loadTexture({})));
+            EXPECT_EQ(normal.widthMM, resource->widthMM);
+        }
     }
 }
 
