@@ -111,6 +111,22 @@ ZelRepresentationItem* skipIdleFilters(ZelRepresentationItem* item)
     return item;
 }
 
+namespace {
+
+/// Lets a new filter stand before what is stored, whose documents are those of the whole from now on.
+bool moveBehindFilter(ZelBaseNode& stored, ZelBaseNode& filter)
+{
+    using container::kPrefixed;
+    ZelBaseNode* input = stored.parent()->copyChild(stored.name(), filter, kPrefixed<"Input">);
+    const auto moveUp = [&](std::string_view name) {
+        return !input->hasChild(name) || input->moveChild(name, &filter, name, false, false);
+    };
+    return input && moveUp(kPrefixed<"PreviewImages">) && moveUp(kPrefixed<"PreviewImages.ver">) &&
+           moveUp(kPrefixed<"MetaData">);
+}
+
+} // namespace
+
 DraftNode makeDraft(ZelBaseNode* stored, std::string_view typeKey, ZelBaseNode& parent)
 {
     const std::string name = base::makeUniqueChildName(
@@ -120,8 +136,13 @@ DraftNode makeDraft(ZelBaseNode* stored, std::string_view typeKey, ZelBaseNode& 
         const auto* filter = dynamic_cast<const container::ZelRepresentationFilterNode*>(source);
         source = filter ? nodes::findInputNode(*filter) : nullptr;
     }
-    if (!source)
-        return DraftNode(parent.createChild(name, typeKey, false));
+    if (!source) {
+        DraftNode draft(parent.createChild(name, typeKey, false));
+        const bool isNewFilter = stored && dynamic_cast<container::ZelRepresentationFilterNode*>(draft.get());
+        if (isNewFilter && !moveBehindFilter(*stored, *draft))
+            draft.reset();
+        return draft;
+    }
     DraftNode draft(source->parent()->copyChild(source->name(), parent, name));
     if (!draft || source == stored)
         return draft;

@@ -17,7 +17,7 @@ ZelRepresentationItem* skipIdleFilters(ZelRepresentationItem* item);
 
 /// A node of that class, under a free name, to write an item into. It begins as a copy of what is stored,
 /// which may hold more than items know, such as previews. A stored filter may have given way to what it
-/// filters.
+/// filters, and a new one may stand before what is stored.
 container::DraftNode makeDraft(container::ZelBaseNode* stored, std::string_view typeKey,
                                container::ZelBaseNode& parent);
 

@@ -327,7 +327,7 @@ TEST_P(ItemStoring, ReadOnlyFilesStayAsTheyAre)
     EXPECT_TRUE(log.take().empty());
 }
 
-TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilter)
+TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilterAndComeBack)
 {
     ZelFileBuilder builder;
     const auto filter = MaterialBuilder(builder).addRepresentation("TransparencyFilter", "SVBRDF");
@@ -344,6 +344,14 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilter)
     EXPECT_EQ(stored->representationClass, RepresentationClass::Svbrdf);
     EXPECT_TRUE(representationOf(*file_).hasDataset("OfAnotherProgram"));
     EXPECT_TRUE(representationOf(*file_).hasChild("org.zelmd.PreviewImages"));
+
+    item.representations()[0]->setKeyedResource(P::TransparencyAlpha,
+                                                makeConstantResource({{0.5f}}, base::TextureChannel::Alpha));
+    ASSERT_TRUE(store(item, *file_, "Fabric", false));
+    const ZelRepresentationNode& whole = representationOf(*file_);
+    EXPECT_EQ(describe(*readRepresentationItem(whole)), describe(*item.representations()[0]));
+    EXPECT_TRUE(whole.hasChild("org.zelmd.PreviewImages"));
+    EXPECT_TRUE(whole.getChild("org.zelmd.Input")->hasDataset("OfAnotherProgram"));
 }
 
 TEST_P(ItemStoring, LayersKeepTheirClassWithoutAnIdleFilter)
