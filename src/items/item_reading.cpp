@@ -410,6 +410,9 @@ private:
             container::resolveLinkDataset(node, "SpecularModel"));
 
         const bool isOther = !link.empty() && (!linked || linked != around);
+        // A copy of the representation, or one that gets another number, has its own model.
+        if (linked && container::getTopRepresentation(node)->isSelfOrAncestorOf(linked))
+            link = container::makeLocationPath(node, linked, false, true);
         if (isOther)
             setStringParameter(item, "NonDefaultSpecularModel", link);
         constexpr auto kAmount = RepresentationParameter::SpecularAmount;

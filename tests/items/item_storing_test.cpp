@@ -453,6 +453,24 @@ TEST_P(ItemStoring, CompensationsBelongToTheModelBesideThem)
               nodes::hashResourceNode(nodes::findParameterResource(*model, P::SpecularAmount)));
 }
 
+TEST_P(ItemStoring, CompensationsOfCopiesNameTheCopiedModel)
+{
+    ZelFileBuilder builder;
+    const auto sum =
+        MaterialBuilder(builder).addRepresentation("SummationOperator", "EnergyPreservingSVBRDF");
+    addOperand(sum, "0", "GGXSpecularModel");
+    addOperand(sum, "1", "GGXSpecularModel");
+    addOperand(sum, "2", "SpecularCompensationModel")
+        .link("SpecularModel", "/@Materials/Fabric/@Representations/0/@Operands/1");
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    ASSERT_TRUE(store(item, *file_, "Copy", false));
+    const ZelRepresentationNode& copy = representationOf(*file_, "0", "Copy");
+    EXPECT_EQ(
+        container::resolveLinkDataset(*copy.resolveRelativePath("org.zelmd.Operands/2"), "SpecularModel"),
+        copy.resolveRelativePath("org.zelmd.Operands/1"));
+}
+
 TEST_P(ItemStoring, VersionsFollowWhatIsStored)
 {
     const auto withCoat = [](const char* variant) {
