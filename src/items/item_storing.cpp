@@ -11,10 +11,13 @@
 #include "color/spectrum_nodes.h"
 #include "container/material_node.h"
 #include "container/node_editing.h"
+#include "container/node_walk.h"
+#include "container/resource_locations.h"
 #include "container/zel_file.h"
 #include "items/material_item.h"
 #include "items/representation_writing.h"
 #include "items/resource_storing.h"
+#include "nodes/resource_listing.h"
 
 namespace zel::items {
 
@@ -24,6 +27,7 @@ using container::Version;
 using container::ZelBaseNode;
 using container::ZelMaterialNode;
 using container::ZelRepresentationNode;
+using container::ZelResourceNode;
 
 namespace {
 
@@ -202,6 +206,39 @@ bool putInOrder(const ZelMaterialItem& material, ZelMaterialNode& node)
            (node.writeDataset(name, &preferred) && node.setDatasetDataType(name, {}));
 }
 
+/// Those of the file itself that the material looks up.
+std::vector<ZelResourceNode*> listSharedResources(const ZelMaterialNode& material)
+{
+    std::vector<ZelResourceNode*> shared = nodes::resolveResourceLookup(material);
+    std::erase_if(shared,
+                  [](const auto* resource) { return resource->template findAncestor<ZelMaterialNode>(); });
+    return shared;
+}
+
+/// Removes those to which no look-up of the file leads any more.
+void removeUnreferencedResources(std::vector<ZelResourceNode*> resources, const ZelMaterialNode& material)
+{
+    const auto keep = [&](const ZelResourceNode* used) { // with all above and below it
+        std::erase_if(resources, [&](const auto* resource) {
+            return used && (resource->isSelfOrAncestorOf(used) || used->isSelfOrAncestorOf(resource));
+        });
+    };
+    std::ranges::for_each(listSharedResources(material), keep);
+    // Locations refer to members of a list by number.
+    std::erase_if(resources, [](const auto* resource) {
+        return !resource->parent() || resource->parent()->isEnumeration();
+    });
+    if (resources.empty())
+        return;
+    container::walkNodes(*material.file()->root(), [&](const ZelBaseNode& node) {
+        for (const std::string& location : container::readResourceLocations(node))
+            keep(container::resolveResourceLocation(node, location));
+        return !resources.empty();
+    });
+    for (const ZelResourceNode* resource : resources)
+        resource->parent()->removeChild(resource->name());
+}
+
 bool writeExampleSpectra(const color::SpectrumArray& spectra, ZelMaterialNode& material)
 {
     const auto& child = container::kExampleReflectanceSpectra;
@@ -227,6 +264,7 @@ bool ZelMaterialItem::store(container::ZelFile& file, std::string_view name, boo
     if (!material)
         return false;
 
+    const std::vector<ZelResourceNode*> sharedBefore = listSharedResources(*material);
     const std::vector<ZelRepresentationItem*> items = listInStoreOrder(*this);
     resolveDuplicateResourceLocations(items);
     bool areStored = true;
@@ -243,6 +281,7 @@ bool ZelMaterialItem::store(container::ZelFile& file, std::string_view name, boo
     created.release();
     // Old data leave their room before anything else needs some.
     material->removeUnreferencedResources(inProgress);
+    removeUnreferencedResources(sharedBefore, *material);
     areStored = file.commit() && (inProgress || putInOrder(*this, *material)) &&
                 writeExampleSpectra(exampleSpectra, *material);
     file.updateFileVersion();

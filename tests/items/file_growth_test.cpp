@@ -50,5 +50,35 @@ TEST(FileGrowth, FilesStaySmallHoweverOftenTheirTexturesChange)
     }
 }
 
+TEST(FileGrowth, TexturesThatMaterialsSharedMakeRoom)
+{
+    test::TemporaryFolder folder;
+    const auto path = folder / "file.zel";
+    const std::string names[] = {"Fabric", "Silk"};
+    {
+        test::ZelFileBuilder builder;
+        for (const std::string& name : names)
+            test::MaterialBuilder(builder, name).addSvbrdf();
+        builder.save(path);
+    }
+    std::mt19937 random;
+    uintmax_t firstSize = 0;
+    for (int numStores = 1; numStores <= 10; ++numStores) {
+        {
+            container::ZelFile file(path, false, false);
+            const ResourcePointer texture = makeNoise(random, 200);
+            ResourceLookupMap map;
+            for (const std::string& name : names) {
+                ZelMaterialItem material(&test::representationOf(file, "0", name));
+                material.representations()[0]->children()[1]->setKeyedResource(P::SpecularLobes, texture);
+                ASSERT_TRUE(material.store(file, name, false, map, nullptr));
+            }
+        }
+        const auto size = std::filesystem::file_size(path);
+        firstSize = firstSize == 0 ? size : firstSize;
+        EXPECT_LE(size, firstSize * 3 / 2) << numStores;
+    }
+}
+
 } // namespace
 } // namespace zel::items
