@@ -48,7 +48,7 @@ struct FileSettings
     Hdf5Handle groupCreation;       ///< groups remember the order in which their children were created
     Hdf5Handle linkAccess;          ///< never follows a link into another file, not even behind a soft link
     Hdf5Handle textReference;       ///< for areTextsSound, as the known texts
-    Hdf5Handle textTransfer;        ///< reads texts with a small buffer, since HDF5 clears it for each read
+    Hdf5Handle textTransfer;        ///< with a small buffer, since HDF5 clears it for each list of texts
     mutable TextHeap knownTexts;    ///< the heap that was read last: neighbours mostly share one
     mutable uint64_t numWrites = 0; ///< grows with each change of the file
     mutable LastChunk lastChunk;

@@ -51,10 +51,10 @@ Hdf5Handle largeLayout(const FileSettings& settings, const std::vector<hsize_t>&
 
 /// Packed data may wait in memory until the dataset is closed, which wouldn't tell that they can't be
 /// written.
-bool writeValues(hid_t dataset, hid_t type, const void* values)
+bool writeValues(hid_t dataset, hid_t type, const void* values, const FileSettings& settings)
 {
     const Hdf5Handle creation(H5Dget_create_plist(dataset));
-    return H5Dwrite(dataset, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0 &&
+    return H5Dwrite(dataset, type, H5S_ALL, H5S_ALL, settings.textTransfer, values) >= 0 &&
            (H5Pget_layout(creation) != H5D_CHUNKED || H5Dflush(dataset) >= 0);
 }
 
@@ -98,7 +98,7 @@ bool GroupValues::replaceDataset(const std::string& name, hid_t type, hid_t spac
                                  const void* values)
 {
     const Hdf5Handle dataset(H5Dcreate_anon(group_, type, space, creation, H5P_DEFAULT));
-    if (!dataset || (values && !writeValues(dataset, type, values)))
+    if (!dataset || (values && !writeValues(dataset, type, values, *settings_)))
         return failed(name, "HDF5 refuses the data");
     return linkObject(group_, name, dataset, hasDataset(name)) || failed(name, "HDF5 refuses the name");
 }
@@ -121,7 +121,8 @@ bool GroupValues::writeDataset(const std::string& name, const void* values, hid_
         if (!values)
             return true;
         if (objectInfo(present.id(), ".").numLinks <= 1) // else other groups keep the old values
-            return writeValues(present.id(), memoryType, values) || failed(name, "HDF5 refuses the data");
+            return writeValues(present.id(), memoryType, values, *settings_) ||
+                   failed(name, "HDF5 refuses the data");
     }
 
     constexpr uint64_t kCompactLimit = 30 * 1024;

@@ -5,12 +5,14 @@
 #include "base/names.h"
 #include "container/material_node.h"
 #include "container/node_editing.h"
+#include "container/node_paths.h"
 #include "container/resource_locations.h"
 #include "container/zel_file.h"
 #include "items/item_reading.h"
 #include "items/resource_reading.h"
 #include "items/resource_writing.h"
 #include "nodes/legacy_layouts.h"
+#include "nodes/resource_listing.h"
 #include "nodes/resource_locations.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/resource_operators.h"
@@ -237,8 +239,12 @@ private:
             const auto single = std::ranges::find(holders, size_t{1}, &HeldValues::Holders::size);
             const auto* texture =
                 single == holders.end() ? nullptr : dynamic_cast<const ZelResourceNode*>(single->front());
+            const auto users = texture ? nodes::findReferencingResourceLookups(*texture)
+                                       : std::vector<ZelResourceLookupOperatorNode*>();
             if (!texture || !relocateResourceNode(*texture, lookup, locations.emplace_back()))
                 return false;
+            for (const ZelResourceLookupOperatorNode* user : users)
+                raiseVersion(user->findAncestor<container::ZelRepresentationNode>());
             HeldValues& heldValues = lookup.file()->heldValues();
             heldValues.add(plane.levels, {container::resolveResourceLocation(lookup, locations.back())});
         }
@@ -263,25 +269,39 @@ private:
         return container::moveToPath(source, path, target, texture.name());
     }
 
+    static constexpr container::Version kFirstWithSharedTextures{1, 8, 0};
+
     /// Earlier libraries look for a material's textures in the material only.
     static void requireVersionOfSharedTextures(const ZelResourceLookupOperatorNode& lookup)
     {
-        constexpr container::Version kFirstWithSharedTextures{1, 8, 0};
-        for (const ZelResourceNode* texture : container::resolveResourceLocations(lookup)) {
-            if (!texture || texture->findAncestor<container::ZelMaterialNode>())
-                continue;
-            const auto users = nodes::findReferencingResourceLookups(*texture);
-            const auto materialOf = [](const auto* user) {
-                return user->template findAncestor<container::ZelMaterialNode>();
-            };
-            if (std::ranges::all_of(users,
-                                    [&](auto* user) { return materialOf(user) == materialOf(&lookup); }))
-                continue;
-            for (const auto* user : users)
-                if (auto* representation = user->findAncestor<container::ZelRepresentationNode>())
-                    representation->setVersion(
-                        std::max(representation->getVersion(), kFirstWithSharedTextures), true, false);
-        }
+        const auto isEarlier = [](const auto* representation) {
+            return representation && representation->getVersion() < kFirstWithSharedTextures;
+        };
+        auto* representation = lookup.findAncestor<container::ZelRepresentationNode>();
+        if ((isEarlier(representation) || isEarlier(container::getTopRepresentation(lookup))) &&
+            std::ranges::any_of(container::resolveResourceLocations(lookup), [&](const auto* texture) {
+                return texture && isOfOtherMaterialsToo(*texture, lookup);
+            }))
+            raiseVersion(representation);
+    }
+
+    static void raiseVersion(container::ZelRepresentationNode* representation)
+    {
+        if (representation)
+            representation->setVersion(std::max(representation->getVersion(), kFirstWithSharedTextures), true,
+                                       false);
+    }
+
+    static bool isOfOtherMaterialsToo(const ZelResourceNode& texture,
+                                      const ZelResourceLookupOperatorNode& lookup)
+    {
+        const auto* own = lookup.findAncestor<container::ZelMaterialNode>();
+        if (!own || texture.findAncestor<container::ZelMaterialNode>())
+            return false;
+        return std::ranges::any_of(own->parent()->listChildNames(), [&](const std::string& name) {
+            const ZelBaseNode* other = own->parent()->getChild(name);
+            return other && other != own && nodes::buildResourceLookupMap(*other).contains(&texture);
+        });
     }
 
     // New data.

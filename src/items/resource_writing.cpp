@@ -69,22 +69,10 @@ bool copyTexture(const ZelResourceNode& stored, ZelResourceNode& node)
     return copy && (layout.empty() || copy->writeWideStringList("Layout", layout));
 }
 
-ZelResourceNode* createNode(ZelResourceLookupOperatorNode& lookup, size_t location, bool isTexture,
-                            size_t numLevels)
-{
-    if (!isTexture)
-        return nodes::createUniformResourceAtLocation(lookup, location, EditState::Default);
-    if (numLevels == 1)
-        return nodes::writeResourceLocation(lookup, location, EditState::Default);
-    return nodes::createMipMapLocation(lookup, location, EditState::Default);
-}
-
-bool writePlane(const Resource& resource, const Resource::Plane& plane, ZelResourceLookupOperatorNode& lookup,
-                size_t location)
+bool writePlane(const Resource& resource, const Resource::Plane& plane, ZelResourceNode* node)
 {
     const MipChain& levels = *plane.levels;
     const bool isTexture = isStoredAsTexture(resource);
-    ZelResourceNode* node = createNode(lookup, location, isTexture, levels.size());
     if (!node)
         return false;
     if (isTexture) {
@@ -93,7 +81,9 @@ bool writePlane(const Resource& resource, const Resource::Plane& plane, ZelResou
         // The axes get the order in which they were.
         const std::vector<std::wstring>& names = resource.dimensionNames;
         const size_t rank = plane.extraExtents.empty() ? 3 : 2 + plane.extraExtents.size();
-        if (nodes::isPossibleLayout(names, rank) && !node->writeWideStringList("Layout", names))
+        if (nodes::isPossibleLayout(names, rank) &&
+            nodes::deriveAxisOrder(names, rank) != nodes::deriveAxisOrder({}, rank) &&
+            !node->writeWideStringList("Layout", names))
             return false;
     }
     return plane.extraExtents.empty()
@@ -103,10 +93,19 @@ bool writePlane(const Resource& resource, const Resource::Plane& plane, ZelResou
 
 bool writePlanes(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
 {
-    for (size_t i = 0; i < resource.planes.size(); ++i)
-        if (!writePlane(resource, resource.planes[i], lookup, i))
+    constexpr auto kScope = EditState::Default;
+    auto* resources = container::getOrCreateResourceScopeCollection(lookup, kScope);
+    // Each write would make thousands of locations be read again.
+    const std::vector<std::string> locations = container::readResourceLocations(lookup);
+    for (size_t i = 0; resources && i < resource.planes.size(); ++i) {
+        const Resource::Plane& plane = resource.planes[i];
+        ZelResourceNode* node = isStoredAsTexture(resource)
+                                    ? nodes::createTextureAt(*resources, locations[i], plane.levels->size())
+                                    : nodes::createUniformResourceAtLocation(lookup, i, kScope);
+        if (!writePlane(resource, plane, node))
             return false;
-    return true;
+    }
+    return resources != nullptr;
 }
 
 bool writeParts(const Resource& resource, ZelResourceLookupOperatorNode& lookup)

@@ -63,37 +63,6 @@ Node* createResource(ZelResourceCollectionNode& resources, std::string_view path
     return resource;
 }
 
-using Rename = std::string (*)(const std::string& location, uint64_t number);
-std::string putNumberFirst(const std::string& location, uint64_t number)
-{
-    return base::toDecimalString(number) + "_" + location;
-}
-std::string putNumberLast(const std::string& location, uint64_t number)
-{
-    return location + "_" + base::toDecimalString(number);
-}
-
-template <class Node>
-Node* createAtLocation(ZelResourceLookupOperatorNode& lookup, size_t index, EditState scope, Rename rename)
-{
-    if (!lookup.mayWrite())
-        return nullptr;
-    Locations locations = readResourceLocations(lookup);
-    if (index >= locations.size() || locations[index].empty())
-        return nullptr;
-    ZelResourceCollectionNode* resources = getOrCreateResourceScopeCollection(lookup, scope);
-    if (!resources)
-        return nullptr;
-    std::string& location = locations[index];
-    const std::string wanted = trimSeparators(location);
-    if (!findResourceNode(resources, wanted))
-        return createResource<Node>(*resources, wanted);
-    for (uint64_t number = 0; findResourceNode(resources, location); ++number)
-        location = rename(wanted, number);
-    Node* node = createResource<Node>(*resources, location);
-    return node && writeLocations(lookup, locations) ? node : nullptr;
-}
-
 /// Null for a path that leads to the collection itself.
 ZelResourceNode* findBelow(ZelResourceCollectionNode& resources, const std::string& location)
 {
@@ -153,8 +122,14 @@ bool setNumResourceLocations(ZelResourceLookupOperatorNode& lookup, size_t count
         stem = trimSeparators(locations[0]);
         stem.erase(stem.find_last_not_of("0123456789") + 1);
     }
-    while (locations.size() < count)
-        locations.push_back(base::makeUniqueChildName(stem, isTaken, ""));
+    Locations added;
+    std::string name = stem;
+    for (uint64_t number = 1; locations.size() + added.size() < count; ++number) {
+        if (!isTaken(name))
+            added.push_back(name);
+        name = stem + base::toDecimalString(number);
+    }
+    locations.insert(locations.end(), added.begin(), added.end());
     locations.resize(count);
     return writeLocations(lookup, locations);
 }
@@ -162,19 +137,31 @@ bool setNumResourceLocations(ZelResourceLookupOperatorNode& lookup, size_t count
 container::ZelUniformNode* createUniformResourceAtLocation(ZelResourceLookupOperatorNode& lookup,
                                                            size_t index, EditState scope)
 {
-    return createAtLocation<container::ZelUniformNode>(lookup, index, scope, putNumberFirst);
+    using container::ZelUniformNode;
+    if (!lookup.mayWrite())
+        return nullptr;
+    Locations locations = readResourceLocations(lookup);
+    if (index >= locations.size() || locations[index].empty())
+        return nullptr;
+    ZelResourceCollectionNode* resources = getOrCreateResourceScopeCollection(lookup, scope);
+    if (!resources)
+        return nullptr;
+    std::string& location = locations[index];
+    const std::string wanted = trimSeparators(location);
+    if (!findResourceNode(resources, wanted))
+        return createResource<ZelUniformNode>(*resources, wanted);
+    for (uint64_t number = 0; findResourceNode(resources, location); ++number)
+        location = base::toDecimalString(number) + "_" + wanted;
+    auto* node = createResource<ZelUniformNode>(*resources, location);
+    return node && writeLocations(lookup, locations) ? node : nullptr;
 }
 
-container::ZelDataNode* writeResourceLocation(ZelResourceLookupOperatorNode& lookup, size_t index,
-                                              EditState scope)
+ZelResourceNode* createTextureAt(ZelResourceCollectionNode& resources, const std::string& path,
+                                 size_t numLevels)
 {
-    return createAtLocation<container::ZelDataNode>(lookup, index, scope, putNumberLast);
-}
-
-container::ZelMipMapNode* createMipMapLocation(ZelResourceLookupOperatorNode& lookup, size_t index,
-                                               EditState scope)
-{
-    return createAtLocation<container::ZelMipMapNode>(lookup, index, scope, putNumberLast);
+    if (numLevels == 1)
+        return createResource<container::ZelDataNode>(resources, path);
+    return createResource<container::ZelMipMapNode>(resources, path);
 }
 
 bool storeLookupResources(ZelResourceLookupOperatorNode& lookup, Levels levels,

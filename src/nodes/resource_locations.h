@@ -18,16 +18,13 @@ using container::ZelResourceLookupOperatorNode;
 /// Shortens the list, or adds names that no resource has which the look-up or the scope sees.
 bool setNumResourceLocations(ZelResourceLookupOperatorNode& lookup, size_t count, EditState scope);
 
-// A new resource for the location of that number. When another one is already there, the location changes.
-// Null when there is no such location and when the file takes nothing.
-
+/// A new resource for the location of that number. When another one is already there, the location changes.
+/// Null when there is no such location and when the file takes nothing.
 container::ZelUniformNode* createUniformResourceAtLocation(ZelResourceLookupOperatorNode& lookup,
                                                            size_t index, EditState scope);
-/// For a texture of one level.
-container::ZelDataNode* writeResourceLocation(ZelResourceLookupOperatorNode& lookup, size_t index,
-                                              EditState scope);
-container::ZelMipMapNode* createMipMapLocation(ZelResourceLookupOperatorNode& lookup, size_t index,
-                                               EditState scope);
+/// A new texture of as many levels at a path where no resource is. Null when the file takes nothing.
+container::ZelResourceNode* createTextureAt(container::ZelResourceCollectionNode& resources,
+                                            const std::string& path, size_t numLevels);
 
 /// Writes a mip chain into the resources behind the look-up, which share its channels out evenly.
 /// `furtherExtents` are those of writeTextureWithAxisOrder. Nothing is written when there is no even share.

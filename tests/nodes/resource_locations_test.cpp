@@ -116,7 +116,7 @@ TEST(ResourceLocations, ListsGrowByNamesThatNothingElseHas)
 TEST(ResourceLocations, NewResourcesLeaveOthersInTheirPlace)
 {
     const SpecularColor color({"/Gloss/", "new/Gloss", ""});
-    for (const char* path : {"Gloss", "0_Gloss", "Gloss_0"})
+    for (const char* path : {"Gloss", "0_Gloss"})
         addResource(color.resources, path);
     OpenedFile file(color.builder);
     auto& lookup = getLookup(file);
@@ -124,13 +124,13 @@ TEST(ResourceLocations, NewResourcesLeaveOthersInTheirPlace)
 
     EXPECT_EQ(pathOf(createUniformResourceAtLocation(lookup, 0, EditState::Default)), "1_Gloss");
     EXPECT_EQ(first(), "1_Gloss");
-    lookup.writeStringList("ResourceLocations", Locations{"/Gloss/", "new/Gloss", ""});
-    EXPECT_EQ(pathOf(writeResourceLocation(lookup, 0, EditState::Default)), "Gloss_1");
-    EXPECT_EQ(first(), "Gloss_1");
-    EXPECT_EQ(pathOf(createMipMapLocation(lookup, 1, EditState::Default)), "new/Gloss");
-    EXPECT_EQ(createMipMapLocation(lookup, 2, EditState::Default), nullptr) << "an empty location";
-    EXPECT_EQ(createMipMapLocation(lookup, 3, EditState::Default), nullptr) << "no location";
-    EXPECT_EQ(pathOf(createMipMapLocation(lookup, 1, EditState::File)), "new/Gloss") << "another scope";
+    const auto create = [&](size_t index, EditState scope) {
+        return createUniformResourceAtLocation(lookup, index, scope);
+    };
+    EXPECT_EQ(pathOf(create(1, EditState::Default)), "new/Gloss");
+    EXPECT_EQ(create(2, EditState::Default), nullptr) << "an empty location";
+    EXPECT_EQ(create(3, EditState::Default), nullptr) << "no location";
+    EXPECT_EQ(pathOf(create(1, EditState::File)), "new/Gloss") << "another scope";
 }
 
 TEST(ResourceLocations, WhatCantBeStoredLeavesNothingBehind)
