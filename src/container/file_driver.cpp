@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <exception>
 #include <utility>
 
@@ -44,6 +45,8 @@ struct OpenFile : H5FD_t
     haddr_t end = 0; ///< of what HDF5 believes to be the file
     ByteRanges freeParts;
     uint64_t freeWhenOpened = 0, numWritten = 0;
+    bool isNew = true;
+    uint32_t numTextBytes = 0;              ///< that texts have got since the file was new
     std::vector<H5F_sect_info_t> hdf5Parts; ///< free ones that HDF5 keeps for itself, for the next commit
     bool* isCommitted = nullptr;            ///< tells whoever closes the file
 };
@@ -67,7 +70,7 @@ bool OpenFile::commit()
     ByteRanges unused = freeParts;
     for (const H5F_sect_info_t& part : std::exchange(hdf5Parts, {}))
         unused.add(base_addr + part.addr, part.size);
-    const std::vector<char> packed = packFreeParts(unused);
+    const std::vector<char> packed = packFreeParts(unused, numTextBytes);
     changing->writeWithCommit(end, packed.data(), packed.size());
     if (!changing->commit(end + packed.size()))
         return false;
@@ -125,11 +128,28 @@ herr_t close(H5FD_t* closing)
     return 0;
 }
 
+/// By how much a heap of texts grows with what is about to be written there.
+uint64_t measureTextGrowth(FileBytes& file, haddr_t address, size_t size, const void* from)
+{
+    struct
+    {
+        char magic[8];
+        uint64_t size;
+    } stored{};
+    const auto isHeap = [](const void* bytes) { return std::memcmp(bytes, "GCOL", 4) == 0; };
+    if (size < sizeof stored || !isHeap(from))
+        return 0;
+    const bool isPresent = file.read(address, &stored, sizeof stored) && isHeap(&stored);
+    return size - (isPresent ? std::min<uint64_t>(stored.size, size) : 0);
+}
+
 herr_t write(H5FD_t* file, H5FD_mem_t, hid_t, haddr_t address, size_t size, const void* from)
 {
     return guarded(-1, [&] {
         if (!opened(file).changing)
             return -1;
+        if (!opened(file).isNew)
+            opened(file).numTextBytes += measureTextGrowth(*opened(file).bytes, address, size, from);
         opened(file).changing->write(address, from, size);
         opened(file).numWritten += size;
         return 0;
@@ -232,9 +252,10 @@ void acceptChanges(hid_t file)
 void reuseFreeParts(hid_t file)
 {
     OpenFile& open = openFileOf(file);
-    open.freeParts = readFreeParts(*open.bytes, open.end);
+    open.isNew = false;
+    open.freeParts = readFreeParts(*open.bytes, open.end, open.numTextBytes);
     open.freeWhenOpened = countBytes(open.freeParts);
-    open.changing->giveUp(open.end + packFreeParts(open.freeParts).size(), open.freeParts);
+    open.changing->giveUp(open.end + packFreeParts(open.freeParts, open.numTextBytes).size(), open.freeParts);
 }
 
 bool reserveRoom(hid_t file, uint64_t more)
@@ -248,7 +269,7 @@ FileUse measureUse(hid_t file)
     const OpenFile& open = openFileOf(file);
     const hssize_t freeInHdf5 = H5Fget_freespace(file);
     const uint64_t free = countBytes(open.freeParts) + (freeInHdf5 > 0 ? freeInHdf5 : 0);
-    return {open.end, free, open.numWritten + free - std::min(free, open.freeWhenOpened)};
+    return {open.end, free, open.numWritten + free - std::min(free, open.freeWhenOpened), open.numTextBytes};
 }
 
 bool commitChanges(hid_t file)

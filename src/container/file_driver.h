@@ -35,11 +35,11 @@ void reuseFreeParts(hid_t file);
 bool reserveRoom(hid_t file, uint64_t more);
 /// Whether everything is on the disk now. Otherwise the file there is as it was after the last commit.
 bool commitChanges(hid_t file);
-/// How many bytes a file has, how many of them nobody uses, and how many were written or became free since it
-/// was opened.
+/// How many bytes a file has, how many of them nobody uses, how many were written or became free since it was
+/// opened, and how many texts have got since it was packed, which HDF5 never frees.
 struct FileUse
 {
-    uint64_t size, free, changed;
+    uint64_t size, free, changed, texts;
 };
 FileUse measureUse(hid_t file);
 /// Commits the last changes, and closes the file whatever comes of it.

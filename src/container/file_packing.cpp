@@ -266,9 +266,9 @@ bool isOnDisk(const std::filesystem::path& path)
 bool isLooselyPacked(hid_t file)
 {
     constexpr uint64_t kFewBytes = 1 << 16;
-    const auto [size, free, changed] = measureUse(file);
+    const auto [size, free, changed, texts] = measureUse(file);
     // A small change shouldn't make a large file wait.
-    return free > kFewBytes && free > size / 4 && changed > size / 16;
+    return (free > kFewBytes && free > size / 4 && changed > size / 16) || texts > size / 8;
 }
 
 void removeUnfinishedPacking(const std::filesystem::path& path)

@@ -13,7 +13,8 @@ struct Header
     // Not "zel.free.parts": sessions that were killed have left such lists of data that are still there.
     char magic[16] = "zel.free.room";
     uint64_t count = 0;
-    uint64_t checksum = 0;
+    uint32_t checksum = 0;
+    uint32_t numTextBytes = 0; // earlier versions ignore a list where it isn't 0
 };
 struct Part
 {
@@ -27,23 +28,25 @@ uint32_t checksumOf(const std::vector<Part>& parts)
 
 } // namespace
 
-std::vector<char> packFreeParts(const ByteRanges& ranges)
+std::vector<char> packFreeParts(const ByteRanges& ranges, uint32_t numTextBytes)
 {
     std::vector<Part> parts;
     for (const auto& [address, end] : ranges.parts())
         parts.push_back({address, end});
-    if (parts.empty())
+    if (parts.empty() && numTextBytes == 0)
         return {};
     Header header;
+    header.numTextBytes = numTextBytes;
     header.count = parts.size();
     header.checksum = checksumOf(parts);
-    std::vector<char> packed(sizeof header + parts.size() * sizeof(Part));
+    std::vector<char> packed(sizeof header);
     std::memcpy(packed.data(), &header, sizeof header);
-    std::memcpy(packed.data() + sizeof header, parts.data(), parts.size() * sizeof(Part));
+    const auto* bytes = reinterpret_cast<const char*>(parts.data());
+    packed.insert(packed.end(), bytes, bytes + parts.size() * sizeof(Part));
     return packed;
 }
 
-ByteRanges readFreeParts(FileBytes& file, uint64_t address)
+ByteRanges readFreeParts(FileBytes& file, uint64_t address, uint32_t& numTextBytes)
 {
     Header header;
     if (address + sizeof header > file.size() || !file.read(address, &header, sizeof header) ||
@@ -55,6 +58,7 @@ ByteRanges readFreeParts(FileBytes& file, uint64_t address)
     if (!file.read(address + sizeof header, parts.data(), parts.size() * sizeof(Part)) ||
         checksumOf(parts) != header.checksum || !std::ranges::all_of(parts, isInside))
         return {};
+    numTextBytes = header.numTextBytes;
     ByteRanges ranges;
     for (const auto& [start, end] : parts)
         ranges.add(start, end - start);

@@ -80,5 +80,30 @@ TEST(FileGrowth, TexturesThatMaterialsSharedMakeRoom)
     }
 }
 
+/// HDF5 doesn't free those of removed nodes.
+TEST(FileGrowth, TextsOfEarlierStoresMakeRoom)
+{
+    test::TemporaryFolder folder;
+    const auto path = folder / "file.zel";
+    {
+        test::ZelFileBuilder builder;
+        test::MaterialBuilder(builder).addSvbrdf();
+        builder.save(path);
+    }
+    uintmax_t firstSize = 0;
+    for (int numStores = 1; numStores <= 60; ++numStores) {
+        {
+            container::ZelFile file(path, false, false);
+            ZelMaterialItem material(&test::representationOf(file));
+            material.representations()[0]->description = std::to_wstring(numStores);
+            ResourceLookupMap map;
+            ASSERT_TRUE(material.store(file, "Fabric", false, map, nullptr));
+        }
+        const auto size = std::filesystem::file_size(path);
+        firstSize = firstSize == 0 ? size : firstSize;
+        EXPECT_LE(size, firstSize * 3 / 2) << numStores;
+    }
+}
+
 } // namespace
 } // namespace zel::items
