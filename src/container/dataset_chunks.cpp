@@ -8,10 +8,9 @@
 
 namespace zel::container {
 
-DatasetChunks::DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize,
-                             uint64_t fileSize)
-    : dataset_(dataset), extents_(extents), chunk_(extents.size()), elementSize_(elementSize),
-      fileSize_(fileSize), count_(1), chunkBytes_(elementSize)
+DatasetChunks::DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize)
+    : dataset_(dataset), extents_(extents), chunk_(extents.size()), elementSize_(elementSize), count_(1),
+      chunkBytes_(elementSize)
 {
     const Hdf5Handle creation(H5Dget_create_plist(dataset));
     // HDF5 1.10 never finishes reading chunks of more dimensions than their array has.
@@ -23,39 +22,30 @@ DatasetChunks::DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents,
     }
     filters_ = StoredFilters(creation, elementSize);
     obstacle_ = filters_.obstacle();
-    // Looking for one that isn't packed takes HDF5 the longer the more there are.
-    if (!fits || (filters_.empty() && count_ > 10'000))
+    if (!fits)
         obstacle_ = "it isn't stored as in Zel files";
 }
 
-DatasetChunks::State DatasetChunks::findStoredSize(const Position& position, hsize_t& size) const
+DatasetChunks::State DatasetChunks::load(const Position& position, ByteBuffer& bytes,
+                                         StoredChunk& stored) const
 {
-    if (!filters_.empty()) {
-        if (H5Dget_chunk_storage_size(dataset_, position.data(), &size) < 0)
-            return State::NeverWritten;
-        if (size != 0)
-            return State::Sound;
-    }
-    // That call is the faster one, but gives 0 while the dataset has no chunk at all, and for chunks that
-    // aren't packed the size that they should have.
-    uint32_t skippedFilters = 0;
-    haddr_t address = HADDR_UNDEF;
-    if (H5Dget_chunk_info_by_coord(dataset_, position.data(), &skippedFilters, &address, &size) < 0)
-        return State::Damaged;
-    return address == HADDR_UNDEF ? State::NeverWritten : State::Sound;
+    stored = findChunk(dataset_, position.data());
+    if (!stored.file)
+        return State::NeverWritten;
+    const bool isRead = stored.size <= stored.file->size() &&
+                        stored.file->read(stored.address, bytes.reserve(stored.size), stored.size);
+    return isRead ? State::Sound : State::Damaged;
 }
 
 DatasetChunks::State DatasetChunks::unpack(const Position& position, UnpackedChunk& chunk) const
 {
     chunk.position.clear();
-    hsize_t size = 0;
-    if (const State found = findStoredSize(position, size); found != State::Sound)
+    StoredChunk stored;
+    if (const State found = load(position, chunk.values, stored); found != State::Sound)
         return found;
-    uint32_t skippedFilters = 0;
-    if (size > fileSize_ || size < chunkBytes_ / kBestCompression ||
-        H5Dread_chunk(dataset_, H5P_DEFAULT, position.data(), &skippedFilters, chunk.values.reserve(size)) <
-            0 ||
-        !filters_.undo(chunk.values, chunk.spare, size, chunkBytes_, skippedFilters, chunk.isShuffled))
+    if (stored.size < chunkBytes_ / kBestCompression ||
+        !filters_.undo(chunk.values, chunk.spare, stored.size, chunkBytes_, stored.skippedFilters,
+                       chunk.isShuffled))
         return State::Damaged;
     chunk.position = position;
     return State::Sound;
@@ -115,17 +105,18 @@ bool DatasetChunks::areSound() const
 bool DatasetChunks::copyTo(hid_t target) const
 {
     ByteBuffer bytes;
-    return count_ == 0 || forEach(Position(extents_.size()), extents_, [&](const Position& position) {
-               hsize_t size = 0;
-               const State found = findStoredSize(position, size);
-               uint32_t skippedFilters = 0;
-               return found == State::NeverWritten ||
-                      (found == State::Sound && size <= fileSize_ &&
-                       H5Dread_chunk(dataset_, H5P_DEFAULT, position.data(), &skippedFilters,
-                                     bytes.reserve(size)) >= 0 &&
-                       H5Dwrite_chunk(target, H5P_DEFAULT, skippedFilters, position.data(), size,
-                                      bytes.data()) >= 0);
-           });
+    hsize_t numCopied = 0, numStored = 0;
+    const bool isCopied = forEach(Position(extents_.size()), extents_, [&](const Position& position) {
+        StoredChunk stored;
+        const State state = load(position, bytes, stored);
+        numCopied += state == State::Sound;
+        return state == State::NeverWritten ||
+               (state == State::Sound && H5Dwrite_chunk(target, H5P_DEFAULT, stored.skippedFilters,
+                                                        position.data(), stored.size, bytes.data()) >= 0);
+    });
+    // In a damaged index some can't be found.
+    return isCopied && H5Dget_num_chunks(dataset_, Hdf5Handle(H5Dget_space(dataset_)), &numStored) >= 0 &&
+           numCopied == numStored;
 }
 
 } // namespace zel::container

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "container/hdf5_handle.h"
+#include "container/file_driver.h"
 #include "container/stored_filters.h"
 
 namespace zel::container {
@@ -28,10 +28,9 @@ class DatasetChunks
 public:
     DatasetChunks() = default;
     /// `elementSize` is that of a stored value.
-    DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize, uint64_t fileSize);
+    DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize);
 
-    /// Why they can't be read: they went through an unknown filter, or are a great many that aren't packed.
-    /// Empty when they can.
+    /// Why they can't be read, such as an unknown filter. Empty when they can.
     const std::string& obstacle() const { return obstacle_; }
     /// 0 for a dataset without chunks.
     uint64_t count() const { return count_; }
@@ -49,7 +48,8 @@ public:
 private:
     using Position = std::vector<hsize_t>;
     enum class State { Sound, Damaged, NeverWritten };
-    State findStoredSize(const Position& position, hsize_t& size) const;
+    /// Gets the chunk as it is stored.
+    State load(const Position& position, ByteBuffer& bytes, StoredChunk& stored) const;
     State unpack(const Position& position, UnpackedChunk& chunk) const;
     /// Whether `use` answers true for the position of each chunk that has a part of the block.
     template <class Use>
@@ -58,7 +58,7 @@ private:
     hid_t dataset_ = H5I_INVALID_HID;
     std::vector<hsize_t> extents_, chunk_;
     size_t elementSize_ = 0;
-    uint64_t fileSize_ = 0, count_ = 0, chunkBytes_ = 0;
+    uint64_t count_ = 0, chunkBytes_ = 0;
     StoredFilters filters_;
     std::string obstacle_;
 };

@@ -30,6 +30,11 @@ struct OpenFile : H5FD_t
 
     bool read(uint64_t address, void* to, size_t size, bool isMetadata)
     {
+        if (sought && !isMetadata) {
+            sought->address = address;
+            sought->size = size;
+            return true;
+        }
         // In a file that changes, some refer to what isn't written yet.
         return bytes->read(address, to, size) &&
                (!isMetadata || changing || check.accepts(to, size, *bytes, base_addr));
@@ -42,7 +47,8 @@ struct OpenFile : H5FD_t
     bool isAccepted = false;           ///< by HDF5, which also closes what it couldn't open
     std::unique_ptr<FileBytes> bytes;
     MetadataCheck check;
-    haddr_t end = 0; ///< of what HDF5 believes to be the file
+    StoredChunk* sought = nullptr; ///< gets to know where HDF5 looks for data, wherever that is
+    haddr_t end = 0;               ///< of what HDF5 believes to be the file
     ByteRanges freeParts;
     uint64_t freeWhenOpened = 0, numWritten = 0;
     bool isNew = true;
@@ -179,7 +185,9 @@ hid_t registerDriver()
         opened(file).release(address, size);
         return herr_t{0};
     };
-    driver.get_eoa = [](const H5FD_t* file, H5FD_mem_t) { return opened(file).end; };
+    driver.get_eoa = [](const H5FD_t* file, H5FD_mem_t type) {
+        return opened(file).sought && type == H5FD_MEM_DRAW ? HADDR_MAX : opened(file).end;
+    };
     driver.set_eoa = [](H5FD_t* file, H5FD_mem_t, haddr_t end) {
         opened(file).end = end;
         return herr_t{0};
@@ -242,6 +250,18 @@ herr_t useFileDriver(const Hdf5Handle& access, const void* image, size_t size)
 FileBytes* findFileBytes(hid_t file)
 {
     return openFileOf(file).bytes.get();
+}
+
+// HDF5 1.10 goes through all chunks to tell the place of one. But to read a chunk, it looks that one up.
+StoredChunk findChunk(hid_t dataset, const hsize_t* position)
+{
+    OpenFile& open = openFileOf(Hdf5Handle(H5Iget_file_id(dataset)));
+    StoredChunk chunk;
+    open.sought = &chunk;
+    if (H5Dread_chunk(dataset, H5P_DEFAULT, position, &chunk.skippedFilters, &chunk) >= 0)
+        chunk.file = open.bytes.get();
+    open.sought = nullptr;
+    return chunk;
 }
 
 void acceptChanges(hid_t file)

@@ -22,6 +22,15 @@ herr_t useFileDriver(const Hdf5Handle& access, const void* image, size_t size);
 /// The bytes of a file that was opened so. They live as long as it is open.
 FileBytes* findFileBytes(hid_t file);
 
+/// Where the bytes of a dataset's chunk are.
+struct StoredChunk
+{
+    FileBytes* file = nullptr; ///< null when HDF5 finds no such chunk
+    uint64_t address = 0, size = 0;
+    uint32_t skippedFilters = 0; ///< a bit for each filter that the chunk went without
+};
+StoredChunk findChunk(hid_t dataset, const hsize_t* position);
+
 // For files that may change.
 
 /// To be called as soon as HDF5 has opened or created the file. What it refuses stays as it is.

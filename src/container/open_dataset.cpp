@@ -142,7 +142,7 @@ std::string OpenDataset::findObstacle()
             __builtin_mul_overflow(numBytes, extent, &numBytes))
             return kTooMuch;
     if (layout == H5D_CHUNKED && numElements != 0) {
-        chunks = DatasetChunks(dataset, extents, elementSize, fileSize());
+        chunks = DatasetChunks(dataset, extents, elementSize);
         if (!chunks.obstacle().empty())
             return chunks.obstacle();
         if (chunks.count() > fileSize())

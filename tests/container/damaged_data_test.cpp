@@ -164,7 +164,7 @@ TEST(DamagedData, ChecksumsOfChunks)
     }
 }
 
-TEST(DamagedData, UnpackedChunksShorterThanTheirArray)
+TEST(DamagedData, IndexOfChunks)
 {
     test::ZelFileBuilder file;
     const hsize_t count = 1234;
@@ -177,14 +177,19 @@ TEST(DamagedData, UnpackedChunksShorterThanTheirArray)
         const int32_t numbers[count] = {};
         ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_INT32, H5S_ALL, H5S_ALL, H5P_DEFAULT, numbers), 0);
     }
-    std::string image = file.image();
+    const std::string image = file.image();
     std::vector<int32_t> numbers(count);
     EXPECT_TRUE(OpenFile(image).values.readIntDataset("data", numbers.data(), count));
     // The index of the chunks, which begins with "TREE", tells their sizes.
     const size_t size = image.find(bytesOf(uint32_t{count * 4}), image.find("TREE"));
     ASSERT_NE(size, std::string::npos);
-    image.replace(size, 4, bytesOf(uint32_t{16}));
-    EXPECT_FALSE(OpenFile(image).values.readIntDataset("data", numbers.data(), count));
+    // Behind the size come the filters, the place in the array and that in the file.
+    for (const auto& [place, bytes] :
+         {std::pair(size, bytesOf(uint32_t{16})), {size + 24, bytesOf(uint64_t{1} << 40)}}) {
+        std::string damaged = image;
+        damaged.replace(place, bytes.size(), bytes);
+        EXPECT_FALSE(OpenFile(damaged).values.readIntDataset("data", numbers.data(), count));
+    }
 }
 
 /// The bytes of a file in the oldest format, which has no checksums that would have to fit.
