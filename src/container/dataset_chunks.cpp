@@ -7,10 +7,48 @@
 #include "container/value_transfer.h"
 
 namespace zel::container {
+namespace {
 
-DatasetChunks::DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize)
-    : dataset_(dataset), extents_(extents), chunk_(extents.size()), elementSize_(elementSize), count_(1),
-      chunkBytes_(elementSize)
+using Position = std::vector<hsize_t>;
+
+/// What a box has of one cell of a grid.
+struct Part
+{
+    Position cell, start, counts;
+};
+
+/// Cuts the box along the grid, and tells whether `use` answers true for each part.
+template <class Use>
+bool forEachPart(const Position& start, const Position& counts, const Position& grid, Use use)
+{
+    const size_t rank = start.size();
+    Part part{Position(rank), Position(rank), Position(rank)};
+    for (size_t i = 0; i < rank; ++i)
+        part.cell[i] = start[i] / grid[i] * grid[i];
+    const Position first = part.cell;
+    for (size_t axis = 0; axis != size_t(-1);) {
+        for (size_t i = 0; i < rank; ++i) {
+            part.start[i] = std::max(start[i], part.cell[i]);
+            part.counts[i] = std::min(start[i] + counts[i], part.cell[i] + grid[i]) - part.start[i];
+        }
+        if (!use(part))
+            return false;
+        for (axis = rank - 1; axis != size_t(-1); --axis) {
+            part.cell[axis] += grid[axis];
+            if (part.cell[axis] < start[axis] + counts[axis])
+                break;
+            part.cell[axis] = first[axis];
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+DatasetChunks::DatasetChunks(hid_t dataset, hid_t type, const std::vector<hsize_t>& extents,
+                             size_t elementSize)
+    : dataset_(dataset), type_(type), extents_(extents), chunk_(extents.size()), elementSize_(elementSize),
+      count_(1), chunkBytes_(elementSize)
 {
     const Hdf5Handle creation(H5Dget_create_plist(dataset));
     // HDF5 1.10 never finishes reading chunks of more dimensions than their array has.
@@ -21,9 +59,7 @@ DatasetChunks::DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents,
         count_ *= fits ? (extents[i] - 1) / chunk_[i] + 1 : 1;
     }
     filters_ = StoredFilters(creation, elementSize);
-    obstacle_ = filters_.obstacle();
-    if (!fits)
-        obstacle_ = "it isn't stored as in Zel files";
+    obstacle_ = fits ? filters_.obstacle() : "it isn't stored as in Zel files";
 }
 
 DatasetChunks::State DatasetChunks::load(const Position& position, ByteBuffer& bytes,
@@ -51,54 +87,40 @@ DatasetChunks::State DatasetChunks::unpack(const Position& position, UnpackedChu
     return State::Sound;
 }
 
-template <class Use>
-bool DatasetChunks::forEach(const Position& start, const Position& counts, Use use) const
+bool DatasetChunks::readFillValue(const Position& position, char* value) const
 {
-    Position first(start.size());
-    for (size_t i = 0; i < first.size(); ++i)
-        first[i] = start[i] / chunk_[i] * chunk_[i];
-    Position position = first;
-    for (size_t axis = 0; axis != size_t(-1);) {
-        if (!use(position))
-            return false;
-        for (axis = position.size() - 1; axis != size_t(-1); --axis) {
-            position[axis] += chunk_[axis];
-            if (position[axis] < start[axis] + counts[axis])
-                break;
-            position[axis] = first[axis];
-        }
-    }
-    return true;
+    const Hdf5Handle space(H5Dget_space(dataset_));
+    H5Sselect_elements(space, H5S_SELECT_SET, 1, position.data());
+    return H5Dread(dataset_, type_, Hdf5Handle(H5Screate(H5S_SCALAR)), space, H5P_DEFAULT, value) >= 0;
 }
 
-bool DatasetChunks::read(hid_t type, hid_t memoryType, const std::vector<hsize_t>& start,
-                         const std::vector<hsize_t>& counts, void* values, UnpackedChunk& chunk) const
+bool DatasetChunks::read(hid_t memoryType, const Position& start, const Position& counts, void* values,
+                         UnpackedChunk& chunk) const
 {
-    ValueTransfer transfer(type, memoryType);
-    return forEach(start, counts, [&](const Position& position) {
-        if (chunk.position != position && unpack(position, chunk) != State::Sound)
+    const std::vector<uint64_t> inBlock = findSteps(counts), inChunk = findSteps(chunk_),
+                                inOneValue(extents_.size());
+    ValueTransfer transfer(type_, memoryType);
+    char* to = static_cast<char*>(values);
+    std::vector<char> fillValue(elementSize_);
+    return forEachPart(start, counts, chunk_, [&](const Part& part) {
+        const auto& [position, from, shared] = part;
+        const State state = chunk.position == position ? State::Sound : unpack(position, chunk);
+        const bool isMissing = state == State::NeverWritten;
+        if (state == State::Damaged || (isMissing && !readFillValue(position, fillValue.data())))
             return false;
-        const size_t rank = position.size();
-        Position inChunk(rank), inBlock(rank), shared(rank);
-        uint64_t numShared = 1;
-        for (size_t i = 0; i < rank; ++i) {
-            const hsize_t from = std::max(start[i], position[i]);
-            shared[i] = std::min(start[i] + counts[i], position[i] + chunk_[i]) - from;
-            inChunk[i] = from - position[i];
-            inBlock[i] = from - start[i];
-            numShared *= shared[i];
-        }
-        return transfer.copy({chunk.values.data(), chunkBytes_ / elementSize_, chunk.isShuffled},
-                             BoxWalk(chunk_, inChunk, shared), BoxWalk(counts, inBlock, shared), numShared,
-                             static_cast<char*>(values));
+        const ChunkValues stored =
+            isMissing ? ChunkValues{fillValue.data(), 1, false}
+                      : ChunkValues{chunk.values.data(), chunkBytes_ / elementSize_, chunk.isShuffled};
+        return transfer.copy(stored, {isMissing ? inOneValue : inChunk, position, from, shared},
+                             {inBlock, start, from, shared}, to);
     });
 }
 
 bool DatasetChunks::areSound() const
 {
     UnpackedChunk chunk;
-    return count_ == 0 || forEach(Position(extents_.size()), extents_, [&](const Position& position) {
-               return unpack(position, chunk) != State::Damaged;
+    return count_ == 0 || forEachPart(Position(extents_.size()), extents_, chunk_, [&](const Part& part) {
+               return unpack(part.cell, chunk) != State::Damaged;
            });
 }
 
@@ -106,13 +128,13 @@ bool DatasetChunks::copyTo(hid_t target) const
 {
     ByteBuffer bytes;
     hsize_t numCopied = 0, numStored = 0;
-    const bool isCopied = forEach(Position(extents_.size()), extents_, [&](const Position& position) {
+    const bool isCopied = forEachPart(Position(extents_.size()), extents_, chunk_, [&](const Part& part) {
         StoredChunk stored;
-        const State state = load(position, bytes, stored);
+        const State state = load(part.cell, bytes, stored);
         numCopied += state == State::Sound;
         return state == State::NeverWritten ||
                (state == State::Sound && H5Dwrite_chunk(target, H5P_DEFAULT, stored.skippedFilters,
-                                                        position.data(), stored.size, bytes.data()) >= 0);
+                                                        part.cell.data(), stored.size, bytes.data()) >= 0);
     });
     // In a damaged index some can't be found.
     return isCopied && H5Dget_num_chunks(dataset_, Hdf5Handle(H5Dget_space(dataset_)), &numStored) >= 0 &&

@@ -28,18 +28,18 @@ class DatasetChunks
 public:
     DatasetChunks() = default;
     /// `elementSize` is that of a stored value.
-    DatasetChunks(hid_t dataset, const std::vector<hsize_t>& extents, size_t elementSize);
+    DatasetChunks(hid_t dataset, hid_t type, const std::vector<hsize_t>& extents, size_t elementSize);
 
     /// Why they can't be read, such as an unknown filter. Empty when they can.
     const std::string& obstacle() const { return obstacle_; }
     /// 0 for a dataset without chunks.
     uint64_t count() const { return count_; }
 
-    /// Reads the block that starts at `start` and spans `counts`, packed, and converts it from `type`, the
-    /// dataset's own, to `memoryType`. False when a chunk isn't sound or was never written. `chunk` may hold
-    /// one of them from an earlier read, and holds the last one afterwards.
-    bool read(hid_t type, hid_t memoryType, const std::vector<hsize_t>& start,
-              const std::vector<hsize_t>& counts, void* values, UnpackedChunk& chunk) const;
+    /// Reads the block that starts at `start` and spans `counts`, packed, and converts it to `memoryType`.
+    /// False when a chunk isn't sound. `chunk` may hold one of them from an earlier read, and holds the last
+    /// one afterwards.
+    bool read(hid_t memoryType, const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
+              void* values, UnpackedChunk& chunk) const;
     /// Whether HDF5 can read the dataset without harm.
     bool areSound() const;
     /// Gives the chunks to an empty dataset of the same shape and settings, as they are stored.
@@ -51,11 +51,10 @@ private:
     /// Gets the chunk as it is stored.
     State load(const Position& position, ByteBuffer& bytes, StoredChunk& stored) const;
     State unpack(const Position& position, UnpackedChunk& chunk) const;
-    /// Whether `use` answers true for the position of each chunk that has a part of the block.
-    template <class Use>
-    bool forEach(const Position& start, const Position& counts, Use use) const;
+    /// What each value is of a chunk that HDF5 can't find. False when that isn't because nobody wrote it.
+    bool readFillValue(const Position& position, char* value) const;
 
-    hid_t dataset_ = H5I_INVALID_HID;
+    hid_t dataset_ = H5I_INVALID_HID, type_ = H5I_INVALID_HID;
     std::vector<hsize_t> extents_, chunk_;
     size_t elementSize_ = 0;
     uint64_t count_ = 0, chunkBytes_ = 0;

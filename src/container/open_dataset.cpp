@@ -142,7 +142,7 @@ std::string OpenDataset::findObstacle()
             __builtin_mul_overflow(numBytes, extent, &numBytes))
             return kTooMuch;
     if (layout == H5D_CHUNKED && numElements != 0) {
-        chunks = DatasetChunks(dataset, extents, elementSize);
+        chunks = DatasetChunks(dataset, type, extents, elementSize);
         if (!chunks.obstacle().empty())
             return chunks.obstacle();
         if (chunks.count() > fileSize())
@@ -160,7 +160,7 @@ bool OpenDataset::readChunks(hid_t memoryType, const std::vector<hsize_t>& start
 {
     return stored_->chunks.count() != 0 && H5Tget_size(stored_->type) == storedSize(stored_->type) &&
            H5Tdetect_class(stored_->type, H5T_VLEN) == 0 &&
-           stored_->chunks.read(stored_->type, memoryType, start, counts, values, chunk);
+           stored_->chunks.read(memoryType, start, counts, values, chunk);
 }
 
 bool OpenDataset::read(hid_t memoryType, void* values) const

@@ -43,8 +43,7 @@ ValueTransfer::ValueTransfer(hid_t type, hid_t memoryType)
 {
 }
 
-bool ValueTransfer::copy(const ChunkValues& chunk, BoxWalk source, BoxWalk target, uint64_t count,
-                         char* values)
+bool ValueTransfer::copy(const ChunkValues& chunk, BoxWalk source, BoxWalk target, char* values)
 {
     const auto takeInto = [&](char* to, uint64_t count) {
         source.next(count, [&](uint64_t first, uint64_t step, uint64_t length) {
@@ -56,14 +55,13 @@ bool ValueTransfer::copy(const ChunkValues& chunk, BoxWalk source, BoxWalk targe
         });
     };
     if (isSameType_ && target.isOneRun()) {
-        target.next(count,
-                    [&](uint64_t first, uint64_t, uint64_t) { takeInto(values + first * size_, count); });
+        takeInto(values + target.first() * size_, source.count());
         return true;
     }
     // HDF5 converts in place. Rows of a table need room for what they were.
     block_.resize(kBlock * std::max(size_, memorySize_));
     background_.resize(isSameType_ ? 0 : block_.size());
-    for (uint64_t left = count; left > 0;) {
+    for (uint64_t left = source.count(); left > 0;) {
         const uint64_t length = std::min(left, kBlock);
         takeInto(block_.data(), length);
         if (!isSameType_ &&

@@ -22,9 +22,9 @@ class ValueTransfer
 public:
     ValueTransfer(hid_t type, hid_t memoryType);
 
-    /// Copies `count` values from where `source` goes to where `target` goes. False when HDF5 knows no way
-    /// from one type to the other.
-    bool copy(const ChunkValues& chunk, BoxWalk source, BoxWalk target, uint64_t count, char* values);
+    /// Copies the values from where `source` goes to where `target` goes. False when HDF5 knows no way from
+    /// one type to the other.
+    bool copy(const ChunkValues& chunk, BoxWalk source, BoxWalk target, char* values);
 
 private:
     hid_t type_, memoryType_;

@@ -347,6 +347,31 @@ TEST_F(GroupValuesReading, EveryWayOfStoringLargeArrays)
     EXPECT_EQ(read, std::vector<uint32_t>(whole));
 }
 
+TEST_F(GroupValuesReading, LastOfManyChunksIsMissing)
+{
+    const hsize_t count = 30'000, chunk = 2, numWritten = count - chunk, start = 0;
+    const uint32_t fill = 7;
+    std::vector<uint32_t> expected(count), read(count);
+    std::iota(expected.begin(), expected.end(), 0);
+    std::fill(expected.begin() + numWritten, expected.end(), fill);
+    for (const char* filters : {"", "sd"}) {
+        const Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE));
+        H5Pset_chunk(creation, 1, &chunk);
+        H5Pset_fill_value(creation, H5T_NATIVE_UINT32, &fill);
+        addFilters(creation, filters);
+        const std::string name = std::string("chunks ") + filters;
+        store(name.c_str(), H5T_NATIVE_UINT32, {count}, creation, nullptr);
+        {
+            const Hdf5Handle dataset(H5Dopen2(values.group(), name.c_str(), H5P_DEFAULT)),
+                space(H5Dget_space(dataset));
+            H5Sselect_hyperslab(space, H5S_SELECT_SET, &start, nullptr, &numWritten, nullptr);
+            ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_UINT32, space, space, H5P_DEFAULT, expected.data()), 0);
+        }
+        EXPECT_TRUE(values.readDataset(name, read.data(), count)) << name;
+        EXPECT_EQ(read, expected) << name;
+    }
+}
+
 TEST_F(GroupValuesReading, BlocksFollowWhatIsWritten)
 {
     std::vector<float> line(10'000, 1.0f);
