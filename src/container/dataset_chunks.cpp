@@ -104,6 +104,13 @@ bool DatasetChunks::read(hid_t memoryType, const Position& start, const Position
     std::vector<char> fillValue(elementSize_);
     return forEachPart(start, counts, chunk_, [&](const Part& part) {
         const auto& [position, from, shared] = part;
+        const BoxWalk source(inChunk, position, from, shared), target(inBlock, start, from, shared);
+        if (filters_.empty() && transfer.isPlainCopy(source, target))
+            if (const StoredChunk stored = findChunk(dataset_, position.data()); stored.file)
+                return stored.size == chunkBytes_ &&
+                       stored.file->read(stored.address + source.first() * elementSize_,
+                                         to + target.first() * elementSize_, source.count() * elementSize_);
+
         const State state = chunk.position == position ? State::Sound : unpack(position, chunk);
         const bool isMissing = state == State::NeverWritten;
         if (state == State::Damaged || (isMissing && !readFillValue(position, fillValue.data())))

@@ -22,6 +22,11 @@ class ValueTransfer
 public:
     ValueTransfer(hid_t type, hid_t memoryType);
 
+    /// Whether one run of bytes becomes another.
+    bool isPlainCopy(const BoxWalk& source, const BoxWalk& target) const
+    {
+        return isSameType_ && source.isOneRun() && target.isOneRun();
+    }
     /// Copies the values from where `source` goes to where `target` goes. False when HDF5 knows no way from
     /// one type to the other.
     bool copy(const ChunkValues& chunk, BoxWalk source, BoxWalk target, char* values);
