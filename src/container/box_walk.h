@@ -2,19 +2,24 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include <hdf5.h>
 
 namespace zel::container {
 
-/// How far apart neighbours along each axis of a packed array are.
-inline std::vector<uint64_t> findSteps(const std::vector<hsize_t>& extents)
+/// How far apart neighbours along each axis of a packed array are, whose axes lie in memory in `order`,
+/// slowest first. Without one they lie as `extents` names them.
+inline std::vector<uint64_t> findSteps(const std::vector<hsize_t>& extents, std::span<const uint64_t> order)
 {
     std::vector<uint64_t> steps(extents.size());
     uint64_t step = 1;
-    for (size_t i = extents.size(); i-- > 0; step *= extents[i])
-        steps[i] = step;
+    for (size_t i = extents.size(); i-- > 0;) {
+        const size_t axis = order.empty() ? i : order[i];
+        steps[axis] = step;
+        step *= extents[axis];
+    }
     return steps;
 }
 
@@ -75,5 +80,41 @@ private:
     std::vector<Axis> axes_; ///< fastest first
     uint64_t first_ = 0, count_ = 1, at_ = 0;
 };
+
+/// The extent of boxes that the processor's cache holds, also while their axes change places.
+inline constexpr hsize_t kSmallBox = 16;
+
+/// What a box has of one cell of a grid.
+struct Part
+{
+    std::vector<hsize_t> cell, start, counts;
+};
+
+/// Cuts the box along the grid, and tells whether `use` answers true for each part.
+template <class Use>
+bool forEachPart(const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
+                 const std::vector<hsize_t>& grid, Use use)
+{
+    const size_t rank = start.size();
+    Part part{start, start, counts};
+    for (size_t i = 0; i < rank; ++i)
+        part.cell[i] -= start[i] % grid[i];
+    const std::vector<hsize_t> first = part.cell;
+    for (size_t axis = 0; axis != size_t(-1);) {
+        for (size_t i = 0; i < rank; ++i) {
+            part.start[i] = std::max(start[i], part.cell[i]);
+            part.counts[i] = std::min(start[i] + counts[i], part.cell[i] + grid[i]) - part.start[i];
+        }
+        if (!use(part))
+            return false;
+        for (axis = rank - 1; axis != size_t(-1); --axis) {
+            part.cell[axis] += grid[axis];
+            if (part.cell[axis] < start[axis] + counts[axis])
+                break;
+            part.cell[axis] = first[axis];
+        }
+    }
+    return true;
+}
 
 } // namespace zel::container

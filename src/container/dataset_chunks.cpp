@@ -1,64 +1,25 @@
 #include "container/dataset_chunks.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "container/box_walk.h"
 #include "container/value_transfer.h"
 
 namespace zel::container {
-namespace {
-
-using Position = std::vector<hsize_t>;
-
-/// What a box has of one cell of a grid.
-struct Part
-{
-    Position cell, start, counts;
-};
-
-/// Cuts the box along the grid, and tells whether `use` answers true for each part.
-template <class Use>
-bool forEachPart(const Position& start, const Position& counts, const Position& grid, Use use)
-{
-    const size_t rank = start.size();
-    Part part{Position(rank), Position(rank), Position(rank)};
-    for (size_t i = 0; i < rank; ++i)
-        part.cell[i] = start[i] / grid[i] * grid[i];
-    const Position first = part.cell;
-    for (size_t axis = 0; axis != size_t(-1);) {
-        for (size_t i = 0; i < rank; ++i) {
-            part.start[i] = std::max(start[i], part.cell[i]);
-            part.counts[i] = std::min(start[i] + counts[i], part.cell[i] + grid[i]) - part.start[i];
-        }
-        if (!use(part))
-            return false;
-        for (axis = rank - 1; axis != size_t(-1); --axis) {
-            part.cell[axis] += grid[axis];
-            if (part.cell[axis] < start[axis] + counts[axis])
-                break;
-            part.cell[axis] = first[axis];
-        }
-    }
-    return true;
-}
-
-} // namespace
 
 DatasetChunks::DatasetChunks(hid_t dataset, hid_t type, const std::vector<hsize_t>& extents,
-                             size_t elementSize)
-    : dataset_(dataset), type_(type), extents_(extents), chunk_(extents.size()), elementSize_(elementSize),
-      count_(1), chunkBytes_(elementSize)
+                             size_t elementSize, bool areChunks)
+    : dataset_(dataset), type_(type), extents_(extents), chunk_(extents), elementSize_(elementSize),
+      count_(areChunks), chunkBytes_(elementSize)
 {
-    const Hdf5Handle creation(H5Dget_create_plist(dataset));
+    const Hdf5Handle creation(areChunks ? H5Dget_create_plist(dataset) : H5I_INVALID_HID);
     // HDF5 1.10 never finishes reading chunks of more dimensions than their array has.
     const int rank = static_cast<int>(chunk_.size());
-    bool fits = H5Pget_chunk(creation, rank, chunk_.data()) == rank;
+    bool fits = !areChunks || H5Pget_chunk(creation, rank, chunk_.data()) == rank;
     for (size_t i = 0; i < extents.size() && fits; ++i) {
         fits = chunk_[i] != 0 && !__builtin_mul_overflow(chunkBytes_, chunk_[i], &chunkBytes_);
         count_ *= fits ? (extents[i] - 1) / chunk_[i] + 1 : 1;
     }
-    filters_ = StoredFilters(creation, elementSize);
+    if (areChunks)
+        filters_ = StoredFilters(creation, elementSize);
     obstacle_ = fits ? filters_.obstacle() : "it isn't stored as in Zel files";
 }
 
@@ -76,6 +37,12 @@ DatasetChunks::State DatasetChunks::load(const Position& position, ByteBuffer& b
 DatasetChunks::State DatasetChunks::unpack(const Position& position, UnpackedChunk& chunk) const
 {
     chunk.position.clear();
+    if (count_ == 0) {
+        chunk.isShuffled = false;
+        return H5Dread(dataset_, type_, H5S_ALL, H5S_ALL, H5P_DEFAULT, chunk.values.reserve(chunkBytes_)) < 0
+                   ? State::Damaged
+                   : State::Sound;
+    }
     StoredChunk stored;
     if (const State found = load(position, chunk.values, stored); found != State::Sound)
         return found;
@@ -94,16 +61,17 @@ bool DatasetChunks::readFillValue(const Position& position, char* value) const
     return H5Dread(dataset_, type_, Hdf5Handle(H5Screate(H5S_SCALAR)), space, H5P_DEFAULT, value) >= 0;
 }
 
-bool DatasetChunks::read(hid_t memoryType, const Position& start, const Position& counts, void* values,
-                         UnpackedChunk& chunk) const
+bool DatasetChunks::read(hid_t memoryType, const Position& start, const Position& counts,
+                         std::span<const uint64_t> order, void* values, UnpackedChunk& chunk) const
 {
-    const std::vector<uint64_t> inBlock = findSteps(counts), inChunk = findSteps(chunk_),
+    const Position boxes = order.empty() ? extents_ : Position(extents_.size(), kSmallBox);
+    const std::vector<uint64_t> inBlock = findSteps(counts, order), inChunk = findSteps(chunk_, {}),
                                 inOneValue(extents_.size());
     ValueTransfer transfer(type_, memoryType);
     char* to = static_cast<char*>(values);
     std::vector<char> fillValue(elementSize_);
-    return forEachPart(start, counts, chunk_, [&](const Part& part) {
-        const auto& [position, from, shared] = part;
+    return forEachPart(start, counts, chunk_, [&](const Part& inOneChunk) {
+        const auto& [position, from, shared] = inOneChunk;
         const BoxWalk source(inChunk, position, from, shared), target(inBlock, start, from, shared);
         if (filters_.empty() && transfer.isPlainCopy(source, target))
             if (const StoredChunk stored = findChunk(dataset_, position.data()); stored.file)
@@ -118,8 +86,10 @@ bool DatasetChunks::read(hid_t memoryType, const Position& start, const Position
         const ChunkValues stored =
             isMissing ? ChunkValues{fillValue.data(), 1, false}
                       : ChunkValues{chunk.values.data(), chunkBytes_ / elementSize_, chunk.isShuffled};
-        return transfer.copy(stored, {isMissing ? inOneValue : inChunk, position, from, shared},
-                             {inBlock, start, from, shared}, to);
+        return forEachPart(from, shared, boxes, [&](const Part& box) {
+            return transfer.copy(stored, {isMissing ? inOneValue : inChunk, position, box.start, box.counts},
+                                 {inBlock, start, box.start, box.counts}, to);
+        });
     });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -27,8 +28,9 @@ class DatasetChunks
 {
 public:
     DatasetChunks() = default;
-    /// `elementSize` is that of a stored value.
-    DatasetChunks(hid_t dataset, hid_t type, const std::vector<hsize_t>& extents, size_t elementSize);
+    /// `elementSize` is that of a stored value. Unless `areChunks`, HDF5 reads the data as if they were one.
+    DatasetChunks(hid_t dataset, hid_t type, const std::vector<hsize_t>& extents, size_t elementSize,
+                  bool areChunks);
 
     /// Why they can't be read, such as an unknown filter. Empty when they can.
     const std::string& obstacle() const { return obstacle_; }
@@ -36,10 +38,10 @@ public:
     uint64_t count() const { return count_; }
 
     /// Reads the block that starts at `start` and spans `counts`, packed, and converts it to `memoryType`.
-    /// False when a chunk isn't sound. `chunk` may hold one of them from an earlier read, and holds the last
-    /// one afterwards.
+    /// There its axes lie in `order`, slowest first; none means as stored. False when a chunk isn't sound.
+    /// `chunk` may hold one of them from an earlier read, and holds the last one afterwards.
     bool read(hid_t memoryType, const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
-              void* values, UnpackedChunk& chunk) const;
+              std::span<const uint64_t> order, void* values, UnpackedChunk& chunk) const;
     /// Whether HDF5 can read the dataset without harm.
     bool areSound() const;
     /// Gives the chunks to an empty dataset of the same shape and settings, as they are stored.

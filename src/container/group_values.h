@@ -85,7 +85,9 @@ public:
     {
         return readDataset(name, values, count, nativeType<T>());
     }
-    bool readFloatDataset(const std::string& name, float* values, uint64_t count) const;
+    /// The axes of an array may get another `order` in memory, slowest first.
+    bool readFloatDataset(const std::string& name, float* values, uint64_t count,
+                          std::span<const uint64_t> order = {}) const;
     bool readHalfDataset(const std::string& name, base::half* values, uint64_t count) const;
     bool readIntDataset(const std::string& name, int32_t* values, uint64_t count) const;
     /// The block that starts at `offsets` and spans `counts`, packed; both have one entry a dimension.

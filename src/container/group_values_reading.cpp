@@ -138,15 +138,16 @@ bool GroupValues::readDataset(const std::string& name, void* values, uint64_t co
     return holds(dataset, count) && dataset.read(memoryType, values);
 }
 
-bool GroupValues::readFloatDataset(const std::string& name, float* values, uint64_t count) const
+bool GroupValues::readFloatDataset(const std::string& name, float* values, uint64_t count,
+                                   std::span<const uint64_t> order) const
 {
     const OpenDataset dataset(group_, name, settings_);
     if (!holds(dataset, count))
         return false;
     if (!dataset.holdsHalfBits())
-        return dataset.read(H5T_NATIVE_FLOAT, values);
+        return dataset.read(H5T_NATIVE_FLOAT, values, order);
     base::half* halves = base::halvesAtEnd(values, count);
-    if (!dataset.read(H5T_NATIVE_UINT16, halves))
+    if (!dataset.read(H5T_NATIVE_UINT16, halves, order))
         return false;
     base::convertHalfToFloat(halves, values, count);
     return true;

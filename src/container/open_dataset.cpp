@@ -141,8 +141,8 @@ std::string OpenDataset::findObstacle()
         if (__builtin_mul_overflow(numElements, extent, &numElements) ||
             __builtin_mul_overflow(numBytes, extent, &numBytes))
             return kTooMuch;
-    if (layout == H5D_CHUNKED && numElements != 0) {
-        chunks = DatasetChunks(dataset, type, extents, elementSize);
+    if (numElements != 0) {
+        chunks = DatasetChunks(dataset, type, extents, elementSize, layout == H5D_CHUNKED);
         if (!chunks.obstacle().empty())
             return chunks.obstacle();
         if (chunks.count() > fileSize())
@@ -156,20 +156,22 @@ std::string OpenDataset::findObstacle()
 
 // Texts of variable length and the like lie elsewhere in the file, where only HDF5 finds them.
 bool OpenDataset::readChunks(hid_t memoryType, const std::vector<hsize_t>& start,
-                             const std::vector<hsize_t>& counts, void* values, UnpackedChunk& chunk) const
+                             const std::vector<hsize_t>& counts, std::span<const uint64_t> order,
+                             void* values, UnpackedChunk& chunk) const
 {
-    return stored_->chunks.count() != 0 && H5Tget_size(stored_->type) == storedSize(stored_->type) &&
+    return (stored_->chunks.count() != 0 || !order.empty()) &&
+           H5Tget_size(stored_->type) == storedSize(stored_->type) &&
            H5Tdetect_class(stored_->type, H5T_VLEN) == 0 &&
-           stored_->chunks.read(memoryType, start, counts, values, chunk);
+           stored_->chunks.read(memoryType, start, counts, order, values, chunk);
 }
 
-bool OpenDataset::read(hid_t memoryType, void* values) const
+bool OpenDataset::read(hid_t memoryType, void* values, std::span<const uint64_t> order) const
 {
     UnpackedChunk chunk;
     return stored_->numElements == 0 ||
-           readChunks(memoryType, std::vector<hsize_t>(stored_->extents.size()), stored_->extents, values,
-                      chunk) ||
-           (stored_->chunks.areSound() &&
+           readChunks(memoryType, std::vector<hsize_t>(stored_->extents.size()), stored_->extents, order,
+                      values, chunk) ||
+           (order.empty() && stored_->chunks.areSound() &&
             H5Dread(stored_->dataset, memoryType, H5S_ALL, H5S_ALL, H5P_DEFAULT, values) >= 0);
 }
 
@@ -192,7 +194,7 @@ bool OpenDataset::readBlock(hid_t memoryType, const std::vector<hsize_t>& start,
         last.numWrites = settings_->numWrites;
         last.chunk = {};
     }
-    return readChunks(memoryType, start, counts, values, last.chunk) ||
+    return readChunks(memoryType, start, counts, {}, values, last.chunk) ||
            (stored_->chunks.areSound() &&
             H5Dread(stored_->dataset, memoryType, Hdf5Handle(H5Screate_simple(1, &total, nullptr)),
                     stored_->space, H5P_DEFAULT, values) >= 0);

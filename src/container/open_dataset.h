@@ -53,8 +53,9 @@ public:
     /// nothing.
     bool holdsHalfBits() const;
 
-    /// All values, converted by HDF5 to `memoryType`: numbers, texts of fixed length, or rows of those.
-    bool read(hid_t memoryType, void* values) const;
+    /// All values, converted by HDF5 to `memoryType`: numbers, texts of fixed length, or rows of those. The
+    /// axes may get another `order`, slowest first.
+    bool read(hid_t memoryType, void* values, std::span<const uint64_t> order = {}) const;
     /// The same for the block that starts at `start` and spans `counts`, packed.
     bool readBlock(hid_t memoryType, const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
                    void* values) const;
@@ -68,7 +69,7 @@ private:
     std::string findObstacle();
     bool isPlausible(uint64_t numBytes) const;
     bool readChunks(hid_t memoryType, const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
-                    void* values, UnpackedChunk& chunk) const;
+                    std::span<const uint64_t> order, void* values, UnpackedChunk& chunk) const;
 
     QuietHdf5 quiet_;
     const FileSettings* settings_;

@@ -16,8 +16,7 @@ struct StoredTexture
 {
     const ZelResourceNode* node;
     const char* dataset;
-    std::vector<uint64_t> storedExtents;
-    std::vector<uint64_t> order; ///< of the stored axes in the texture's memory, slowest first
+    std::vector<uint64_t> order; ///< of the stored axes in the texture's memory, unless it is the same there
     base::ImageExtents extents;
 
     uint64_t numValues() const { return extents.width * extents.height * extents.depth * extents.channels; }
@@ -28,7 +27,7 @@ std::optional<StoredTexture> findTexel(const ZelResourceNode& node, const char* 
     const uint64_t count = node.getDatasetNumElements(dataset);
     if (count == 0)
         return {};
-    return StoredTexture{&node, dataset, {count}, {0}, {1, 1, 1, count}};
+    return StoredTexture{&node, dataset, {}, {1, 1, 1, count}};
 }
 
 /// Rows and columns lie in slices, unless these are among the channels.
@@ -51,7 +50,9 @@ std::optional<StoredTexture> findTexels(const container::ZelDataNode& node, bool
         size.channels *= extents[order[i]];
     if (hasSlices)
         std::rotate(order.begin(), order.begin() + 2, order.begin() + 3);
-    return StoredTexture{&node, "Data", std::move(extents), std::move(order), size};
+    if (isSameInMemory(extents, order))
+        order.clear();
+    return StoredTexture{&node, "Data", std::move(order), size};
 }
 
 std::optional<StoredTexture> findTexture(const ZelResourceNode& resource, int level, bool flatten)
@@ -77,12 +78,7 @@ std::optional<StoredTexture> findTexture(const ZelResourceNode& resource, int le
 
 bool read(const StoredTexture& texture, float* values)
 {
-    const uint64_t count = texture.numValues();
-    if (isSameInMemory(texture.storedExtents, texture.order))
-        return texture.node->readFloatDataset(texture.dataset, values, count);
-    Texture stored(texture.extents);
-    return texture.node->readFloatDataset(texture.dataset, stored.data(), count) &&
-           permuteAxes(stored.data(), values, texture.storedExtents, texture.order);
+    return texture.node->readFloatDataset(texture.dataset, values, texture.numValues(), texture.order);
 }
 
 std::optional<Texture> read(const std::optional<StoredTexture>& stored)

@@ -327,6 +327,10 @@ TEST_F(GroupValuesReading, EveryWayOfStoringLargeArrays)
                 EXPECT_EQ(read, *numbers) << name;
                 EXPECT_TRUE(values.readDataset(name, converted.data(), converted.size())) << name;
                 EXPECT_TRUE(std::ranges::equal(converted, *numbers)) << name;
+                std::vector<float> columns(numbers->size());
+                EXPECT_TRUE(values.readFloatDataset(name, columns.data(), columns.size(), {{1, 0}})) << name;
+                for (size_t i = 0; i < columns.size(); ++i)
+                    ASSERT_EQ(columns[i], static_cast<float>((*numbers)[i % 70 * 300 + i / 70])) << name;
                 for (const uint64_t column : {64, 65, 299}) {
                     EXPECT_TRUE(values.readDatasetHyperslab(name, block.data(), H5T_NATIVE_UINT32,
                                                             {{31, column}}, {{2, 1}}))
