@@ -1,6 +1,7 @@
 #include "container/dataset_chunks.h"
 
 #include "container/box_walk.h"
+#include "container/file_driver.h"
 #include "container/value_transfer.h"
 
 namespace zel::container {
@@ -39,6 +40,7 @@ DatasetChunks::State DatasetChunks::unpack(const Position& position, UnpackedChu
     chunk.position.clear();
     if (count_ == 0) {
         chunk.isShuffled = false;
+        const QuietHdf5 quiet;
         return H5Dread(dataset_, type_, H5S_ALL, H5S_ALL, H5P_DEFAULT, chunk.values.reserve(chunkBytes_)) < 0
                    ? State::Damaged
                    : State::Sound;
@@ -56,6 +58,7 @@ DatasetChunks::State DatasetChunks::unpack(const Position& position, UnpackedChu
 
 bool DatasetChunks::readFillValue(const Position& position, char* value) const
 {
+    const QuietHdf5 quiet;
     const Hdf5Handle space(H5Dget_space(dataset_));
     H5Sselect_elements(space, H5S_SELECT_SET, 1, position.data());
     return H5Dread(dataset_, type_, Hdf5Handle(H5Screate(H5S_SCALAR)), space, H5P_DEFAULT, value) >= 0;
@@ -64,6 +67,7 @@ bool DatasetChunks::readFillValue(const Position& position, char* value) const
 bool DatasetChunks::read(hid_t memoryType, const Position& start, const Position& counts,
                          std::span<const uint64_t> order, void* values, UnpackedChunk& chunk) const
 {
+    const PauseFromHdf5 pause; // each chunk takes a turn of its own
     const Position boxes = order.empty() ? extents_ : Position(extents_.size(), kSmallBox);
     const std::vector<uint64_t> inBlock = findSteps(counts, order), inChunk = findSteps(chunk_, {}),
                                 inOneValue(extents_.size());
@@ -95,10 +99,12 @@ bool DatasetChunks::read(hid_t memoryType, const Position& start, const Position
 
 bool DatasetChunks::areSound() const
 {
+    if (count_ == 0)
+        return true;
     UnpackedChunk chunk;
-    return count_ == 0 || forEachPart(Position(extents_.size()), extents_, chunk_, [&](const Part& part) {
-               return unpack(part.cell, chunk) != State::Damaged;
-           });
+    const PauseFromHdf5 pause;
+    return forEachPart(Position(extents_.size()), extents_, chunk_,
+                       [&](const Part& part) { return unpack(part.cell, chunk) != State::Damaged; });
 }
 
 bool DatasetChunks::copyTo(hid_t target) const

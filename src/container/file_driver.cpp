@@ -255,6 +255,7 @@ FileBytes* findFileBytes(hid_t file)
 // HDF5 1.10 goes through all chunks to tell the place of one. But to read a chunk, it looks that one up.
 StoredChunk findChunk(hid_t dataset, const hsize_t* position)
 {
+    const QuietHdf5 quiet;
     OpenFile& open = openFileOf(Hdf5Handle(H5Iget_file_id(dataset)));
     StoredChunk chunk;
     open.sought = &chunk;
@@ -295,7 +296,9 @@ FileUse measureUse(hid_t file)
 bool commitChanges(hid_t file)
 {
     const QuietHdf5 quiet;
-    return prepareCommit(file).commit();
+    OpenFile& open = prepareCommit(file);
+    const PauseFromHdf5 pause;
+    return open.commit();
 }
 
 bool closeChanged(Hdf5Handle file)

@@ -83,6 +83,7 @@ public:
     template <class T>
     bool readDataset(const std::string& name, T* values, uint64_t count) const
     {
+        const QuietHdf5 quiet; // the type is a call of HDF5, too
         return readDataset(name, values, count, nativeType<T>());
     }
     /// The axes of an array may get another `order` in memory, slowest first.

@@ -128,6 +128,7 @@ DatasetScalarType GroupValues::getDatasetScalarType(const std::string& name, boo
 
 DatasetDataType GroupValues::getDatasetDataType(const std::string& name) const
 {
+    const QuietHdf5 quiet;
     const Hdf5Handle dataset = openDataset(group_, name, settings_);
     return dataset ? readDataType(dataset, *settings_) : DatasetDataType();
 }
@@ -149,6 +150,7 @@ bool GroupValues::readFloatDataset(const std::string& name, float* values, uint6
     base::half* halves = base::halvesAtEnd(values, count);
     if (!dataset.read(H5T_NATIVE_UINT16, halves, order))
         return false;
+    const PauseFromHdf5 pause;
     base::convertHalfToFloat(halves, values, count);
     return true;
 }
@@ -163,6 +165,7 @@ bool GroupValues::readHalfDataset(const std::string& name, base::half* values, u
     std::vector<float> floats(count);
     if (!dataset.read(H5T_NATIVE_FLOAT, floats.data()))
         return false;
+    const PauseFromHdf5 pause;
     base::convertFloatToHalf(floats.data(), values, count);
     return true;
 }

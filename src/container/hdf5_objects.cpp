@@ -56,6 +56,7 @@ std::optional<ObjectInfo> findObject(hid_t group, const Link& link, hid_t linkAc
     requireHdf5(H5Lget_info(group, name.c_str(), &info, linkAccess));
     if (info.type == H5L_TYPE_HARD)
         requireHdf5(-1);
+    const PauseFromHdf5 pause;
     if (info.type == H5L_TYPE_EXTERNAL)
         ZEL_LOG(base::zelLogger, Warning, "Link \"" << name << "\" leads into another file and is skipped");
     return {};

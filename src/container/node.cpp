@@ -54,6 +54,7 @@ ZelBaseNode* ZelBaseNode::getChild(std::string_view name) const
         return found->second;
     if (!file_->isOnDemand())
         return nullptr;
+    const QuietHdf5 quiet;
     const Link link{std::string(name)};
     const auto object = findMember(link);
     return object ? openMember(link.name, *object) : nullptr;
@@ -82,6 +83,7 @@ std::vector<std::string> ZelBaseNode::listChildNames(std::string_view typeKey) c
     if (file_->isOnDemand()) {
         for (const Member& member : positions(false).members)
             names.push_back(member.name);
+        const QuietHdf5 quiet;
         if (!typeKey.empty())
             std::erase_if(names, [&](const std::string& name) {
                 const Hdf5Handle group(H5Oopen(group_, name.c_str(), settings_->linkAccess));

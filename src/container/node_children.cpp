@@ -66,6 +66,7 @@ std::optional<ObjectInfo> ZelBaseNode::findMember(const Link& link) const
     if (!isChildName(name) || !group_)
         return {};
     const auto skip = [&](const char* reason) {
+        const PauseFromHdf5 pause;
         ZEL_LOG(base::zelLogger, Warning, "\"" << getPath() << "/" << name << "\" is skipped: " << reason);
         return std::nullopt;
     };

@@ -53,6 +53,7 @@ H5D_layout_t findLayout(hid_t dataset)
 
 uint64_t fileSizeOf(hid_t object)
 {
+    const QuietHdf5 quiet;
     hsize_t size = 0;
     H5Fget_filesize(Hdf5Handle(H5Iget_file_id(object)), &size);
     return size;
@@ -101,6 +102,7 @@ OpenDataset::OpenDataset(hid_t group, const std::string& name, const FileSetting
     if (!stored_->dataset)
         return;
     if (const std::string obstacle = findObstacle(); !obstacle.empty()) {
+        const PauseFromHdf5 pause;
         ZEL_LOG(base::zelLogger, Warning, "Dataset \"" << name << "\" is skipped: " << obstacle);
         stored_ = std::make_shared<StoredDataset>();
     } else if (settings->readOnly) {

@@ -25,15 +25,21 @@ int walkAll(const ZelBaseNode* node, const Next& next, Distances& distances)
     return distances[node] = longest;
 }
 
-} // namespace
-
-int TreeLoader::load(ZelBaseNode& node, int depth)
+uint64_t countLinks(const ZelBaseNode& node)
 {
+    const QuietHdf5 quiet;
     H5G_info_t info;
     if (const herr_t status = H5Gget_info(node.group(), &info); status < 0)
         throw std::runtime_error("Cannot read group info for " + node.getPath() + ", status code " +
                                  std::to_string(status));
-    if (info.nlinks == 0)
+    return info.nlinks;
+}
+
+} // namespace
+
+int TreeLoader::load(ZelBaseNode& node, int depth)
+{
+    if (countLinks(node) == 0)
         return 0;
 
     int height = 0;

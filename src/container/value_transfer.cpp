@@ -3,6 +3,7 @@
 #include <cstring>
 #include <type_traits>
 
+#include "container/hdf5_handle.h"
 #include "container/stored_filters.h"
 
 namespace zel::container {
@@ -64,9 +65,11 @@ bool ValueTransfer::copy(const ChunkValues& chunk, BoxWalk source, BoxWalk targe
     for (uint64_t left = source.count(); left > 0;) {
         const uint64_t length = std::min(left, kBlock);
         takeInto(block_.data(), length);
-        if (!isSameType_ &&
-            H5Tconvert(type_, memoryType_, length, block_.data(), background_.data(), H5P_DEFAULT) < 0)
-            return false;
+        if (!isSameType_) {
+            const QuietHdf5 quiet;
+            if (H5Tconvert(type_, memoryType_, length, block_.data(), background_.data(), H5P_DEFAULT) < 0)
+                return false;
+        }
         const char* from = block_.data();
         target.next(length, [&](uint64_t first, uint64_t step, uint64_t run) {
             copyValues(from, 1, values + first * memorySize_, step, run, memorySize_);

@@ -43,6 +43,7 @@ ZelFile::ZelFile(const std::filesystem::path& path, bool readOnly, bool onDemand
         const bool isNew = !std::filesystem::exists(path);
         if (isNew && readOnly)
             throw std::runtime_error("Tried to create new read-only file.");
+        const QuietHdf5 quiet;
         settings_ = std::make_unique<FileSettings>(readOnly, path);
         open(isNew ? createHdf5File(path) : openHdf5File(path, readOnly), rootNameFor(path), isNew);
         if (!readOnly)
@@ -84,7 +85,9 @@ ZelFile::~ZelFile()
             packFile(settings_->path);
     } catch (...) {
     }
+    const QuietHdf5 quiet;
     close();
+    settings_.reset();
 }
 
 void ZelFile::open(Hdf5Handle file, const std::string& rootName, bool isNew)
@@ -103,6 +106,7 @@ void ZelFile::open(Hdf5Handle file, const std::string& rootName, bool isNew)
     const Version version = readVersion();
     H5G_info_t content;
     requireHdf5(H5Gget_info(root_->group_, &content));
+    const PauseFromHdf5 pause; // the nodes take turns of their own
     if (isNew || (isUnversioned(version) && !isReadOnly() && content.nlinks == 0))
         writeVersion({1, 0, 0});
     else
@@ -115,6 +119,7 @@ void ZelFile::open(Hdf5Handle file, const std::string& rootName, bool isNew)
 
 void ZelFile::releaseNodes()
 {
+    const QuietHdf5 quiet;
     colorSpecs_.clear();
     heldValues_ = {};
     root_ = nullptr;

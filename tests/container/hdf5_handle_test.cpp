@@ -1,5 +1,7 @@
 #include "container/hdf5_handle.h"
 
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "container/file_settings.h"
@@ -30,6 +32,16 @@ TEST(QuietHdf5, GivesTheHostItsErrorHandlerBack)
     H5Gclose(H5I_INVALID_HID);
     H5Eset_auto2(H5E_DEFAULT, before, dataBefore);
     EXPECT_EQ(numErrors, 1);
+}
+
+TEST(QuietHdf5, WaitsForNoThreadThatWaitsForThisOne)
+{
+    const QuietHdf5 quiet;
+    std::thread([] {
+        const QuietHdf5 quiet;
+        const PauseFromHdf5 pause;
+        const QuietHdf5 again;
+    }).join();
 }
 
 TEST(FindObject, KeepsWithinTheFile)
