@@ -14,7 +14,7 @@ DatasetChunks::DatasetChunks(hid_t dataset, hid_t type, const std::vector<hsize_
     const Hdf5Handle creation(areChunks ? H5Dget_create_plist(dataset) : H5I_INVALID_HID);
     // HDF5 1.10 never finishes reading chunks of more dimensions than their array has.
     const int rank = static_cast<int>(chunk_.size());
-    bool fits = !areChunks || H5Pget_chunk(creation, rank, chunk_.data()) == rank;
+    bool fits = !areChunks || (rank > 0 && H5Pget_chunk(creation, rank, chunk_.data()) == rank);
     for (size_t i = 0; i < extents.size() && fits; ++i) {
         fits = chunk_[i] != 0 && !__builtin_mul_overflow(chunkBytes_, chunk_[i], &chunkBytes_);
         count_ *= fits ? (extents[i] - 1) / chunk_[i] + 1 : 1;

@@ -28,16 +28,18 @@ struct OpenFile : H5FD_t
     {
     }
 
-    bool read(uint64_t address, void* to, size_t size, bool isMetadata)
+    bool read(H5FD_mem_t kind, uint64_t address, void* to, size_t size)
     {
-        if (sought && !isMetadata) {
+        if (sought && kind == H5FD_MEM_DRAW) {
             sought->address = address;
             sought->size = size;
             return true;
         }
-        // In a file that changes, some refer to what isn't written yet.
+        // What HDF5 has written itself may refer to what it hasn't written yet.
         return bytes->read(address, to, size) &&
-               (!isMetadata || changing || check.accepts(to, size, *bytes, base_addr));
+               (kind == H5FD_MEM_DRAW || written.countFrom(address) != 0 ||
+                check.accepts({address, {static_cast<const char*>(to), size}, kind == H5FD_MEM_OHDR}, *bytes,
+                              base_addr));
     }
     haddr_t allocate(hsize_t size);
     void release(haddr_t address, hsize_t size);
@@ -47,6 +49,7 @@ struct OpenFile : H5FD_t
     bool isAccepted = false;           ///< by HDF5, which also closes what it couldn't open
     std::unique_ptr<FileBytes> bytes;
     MetadataCheck check;
+    ByteRanges written;            ///< by HDF5, of the file's structure
     StoredChunk* sought = nullptr; ///< gets to know where HDF5 looks for data, wherever that is
     haddr_t end = 0;               ///< of what HDF5 believes to be the file
     ByteRanges freeParts;
@@ -149,7 +152,7 @@ uint64_t measureTextGrowth(FileBytes& file, haddr_t address, size_t size, const 
     return size - (isPresent ? std::min<uint64_t>(stored.size, size) : 0);
 }
 
-herr_t write(H5FD_t* file, H5FD_mem_t, hid_t, haddr_t address, size_t size, const void* from)
+herr_t write(H5FD_t* file, H5FD_mem_t kind, hid_t, haddr_t address, size_t size, const void* from)
 {
     return guarded(-1, [&] {
         if (!opened(file).changing)
@@ -158,6 +161,8 @@ herr_t write(H5FD_t* file, H5FD_mem_t, hid_t, haddr_t address, size_t size, cons
             opened(file).numTextBytes += measureTextGrowth(*opened(file).bytes, address, size, from);
         opened(file).changing->write(address, from, size);
         opened(file).numWritten += size;
+        if (kind != H5FD_MEM_DRAW)
+            opened(file).written.add(address, size);
         return 0;
     });
 }
@@ -198,9 +203,7 @@ hid_t registerDriver()
         return herr_t{0};
     };
     driver.read = [](H5FD_t* file, H5FD_mem_t type, hid_t, haddr_t address, size_t size, void* to) {
-        return guarded(false, [&] { return opened(file).read(address, to, size, type != H5FD_MEM_DRAW); })
-                   ? 0
-                   : -1;
+        return guarded(false, [&] { return opened(file).read(type, address, to, size); }) ? 0 : -1;
     };
     driver.write = write;
     // Free parts of any kind become one when they touch.

@@ -118,6 +118,18 @@ bool moveLink(hid_t group, const std::string& name, hid_t target, const std::str
     return false;
 }
 
+bool canRemove(hid_t group, const std::string& name)
+{
+    const auto goOn = [](hid_t, const char*, const H5O_info_t*, void*) noexcept -> herr_t { return 0; };
+#if H5_VERSION_GE(1, 12, 0)
+    constexpr auto visit = H5Ovisit_by_name3;
+#else
+    constexpr auto visit = H5Ovisit_by_name2;
+#endif
+    return visit(group, name.c_str(), H5_INDEX_NAME, H5_ITER_NATIVE, goOn, nullptr, H5O_INFO_BASIC,
+                 H5P_DEFAULT) >= 0;
+}
+
 bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::function<bool()>& place)
 {
     if (!isTaken)
@@ -125,7 +137,7 @@ bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::
     const std::string aside = base::makeUniqueChildName(
         name, [&](const std::string& other) { return H5Lexists(group, other.c_str(), H5P_DEFAULT) != 0; },
         ".");
-    if (!moveLink(group, name, group, aside))
+    if (!canRemove(group, name) || !moveLink(group, name, group, aside))
         return false;
     if (!place()) {
         moveLink(group, aside, group, name);

@@ -1,47 +1,37 @@
 #include "container/metadata_check.h"
 
-#include <algorithm>
 #include <bit>
-#include <cstring>
-#include <string_view>
+#include <string>
+#include <utility>
+
+#include "container/header_messages.h"
 
 namespace zel::container {
 namespace {
-
-/// The numbers of a block in their order.
-class Fields
-{
-public:
-    Fields(std::string_view block, size_t start) : left_(block.substr(std::min(start, block.size()))) {}
-    /// Little-endian; 0 behind the end.
-    uint64_t take(size_t size)
-    {
-        uint64_t value = 0;
-        std::memcpy(&value, left_.data(), std::min({size, left_.size(), sizeof value}));
-        skip(size);
-        return value;
-    }
-    void skip(size_t size) { left_.remove_prefix(std::min(size, left_.size())); }
-
-private:
-    std::string_view left_;
-};
 
 size_t bytesFor(uint64_t largest)
 {
     return (std::bit_width(largest) + 7) / 8;
 }
 
-/// Of a tree that lists the links or attributes of an object; 0 for others. HDF5 doesn't look whether it got
-/// the kind that it asked for, and crashes over the wrong one. Zel files need no others, which list links
-/// with endless names and the chunks of arrays that can grow in several directions.
-size_t recordSize(uint64_t treeType)
+/// Of a tree, by its kind; 0 for those that come with later formats.
+size_t recordSize(uint64_t kind, const FieldSizes& sizes)
 {
-    switch (treeType) {
+    const size_t place = sizes.address + sizes.number;
+    switch (kind) {
+    case 1: // values too large for a heap
+        return place + sizes.number;
+    case 2: // the same, packed
+        return place + 4 + 2 * sizes.number;
+    case 3: // and both in heaps whose references say where they are
+        return place;
+    case 4:
+        return place + 4 + sizes.number;
     case 5: // links by name
         return 11;
     case 6: // links by creation order
         return 15;
+    case 7: // messages that objects share
     case 8: // attributes by name
         return 17;
     case 9: // attributes by creation order
@@ -51,13 +41,18 @@ size_t recordSize(uint64_t treeType)
     }
 }
 
-/// The header of a tree: its records must fit into its nodes, level by level.
-bool isSoundTree(Fields header, size_t addressSize, uint64_t fileSize)
+/// The header of a tree: its records must fit into its nodes, level by level. HDF5 doesn't look whether it
+/// got the kind that it asked for, and crashes over the wrong one. `kind`: 0 for those of links and
+/// attributes.
+bool isSoundTree(StoredFields header, uint64_t kind, const FieldSizes& sizes, uint64_t fileSize)
 {
     constexpr uint64_t kNodeFrame = 10, kHighest = 16;
-    const size_t record = recordSize(header.take(1));
+    const uint64_t storedKind = header.take(1);
+    if (kind != 0 ? storedKind != kind : storedKind < 5 || storedKind == 7)
+        return false;
+    const size_t record = recordSize(storedKind, sizes);
     const uint64_t nodeSize = header.take(4), storedRecord = header.take(2), depth = header.take(2);
-    header.skip(2 + addressSize);
+    header.skip(2 + sizes.address);
     const uint64_t numInRoot = header.take(2);
     if (record == 0 || storedRecord != record || depth > kHighest || nodeSize > fileSize ||
         nodeSize < kNodeFrame + record)
@@ -67,7 +62,7 @@ bool isSoundTree(Fields header, size_t addressSize, uint64_t fileSize)
     uint64_t below = capacity;                            // and of all nodes under it
     const size_t countSize = bytesFor(capacity);
     for (uint64_t level = 1; level <= depth; ++level) {
-        const uint64_t pointer = addressSize + countSize + (level > 1 ? bytesFor(below) : 0);
+        const uint64_t pointer = sizes.address + countSize + (level > 1 ? bytesFor(below) : 0);
         if (nodeSize < kNodeFrame + 2 * pointer + record)
             return false;
         capacity = (nodeSize - kNodeFrame - pointer) / (record + pointer);
@@ -78,21 +73,26 @@ bool isSoundTree(Fields header, size_t addressSize, uint64_t fileSize)
     return numInRoot <= capacity;
 }
 
-/// The header of a heap whose blocks double in size from row to row.
-bool isSoundHeap(Fields header, size_t addressSize, size_t numberSize)
+/// The header of a heap whose blocks double in size from row to row. Tells which tree lists values that are
+/// too large for it.
+bool isSoundHeap(StoredFields header, const FieldSizes& sizes, uint64_t& tree, uint64_t& treeKind)
 {
     constexpr uint64_t kLargestBlock = uint64_t{1} << 31;
-    header.skip(2 + 2 + 1 + 4 + numberSize);
-    const uint64_t listOfHuge = header.take(addressSize);
-    header.skip(6 * numberSize + addressSize);
-    const uint64_t numHuge = header.take(numberSize);
+    const uint64_t referenceSize = header.take(2), filterSize = header.take(2);
+    header.skip(1 + 4 + sizes.number);
+    tree = header.take(sizes.address);
+    const bool isPacked = filterSize != 0;
+    const uint64_t placeSize = sizes.address + sizes.number + (isPacked ? 4 + sizes.number : 0);
+    treeKind = (referenceSize > placeSize ? 3 : 1) + (isPacked ? 1 : 0);
+    header.skip(6 * sizes.number + sizes.address);
+    const uint64_t numHuge = header.take(sizes.number);
     // HDF5 would remove the list of large objects that are none, and then fail to close the file.
-    if (numHuge == 0 && listOfHuge != ~uint64_t{0} >> (64 - 8 * addressSize))
+    if (numHuge == 0 && tree != ~uint64_t{0} >> (64 - 8 * sizes.address))
         return false;
-    header.skip(2 * numberSize);
-    const uint64_t width = header.take(2), smallest = header.take(numberSize),
-                   largest = header.take(numberSize), addressBits = header.take(2);
-    header.skip(2 + addressSize);
+    header.skip(2 * sizes.number);
+    const uint64_t width = header.take(2), smallest = header.take(sizes.number),
+                   largest = header.take(sizes.number), addressBits = header.take(2);
+    header.skip(2 + sizes.address);
     const uint64_t numRows = header.take(2);
     if (!std::has_single_bit(width) || !std::has_single_bit(smallest) || !std::has_single_bit(largest) ||
         smallest > largest || largest > kLargestBlock || addressBits > 64)
@@ -103,42 +103,136 @@ bool isSoundHeap(Fields header, size_t addressSize, size_t numberSize)
 
 /// The header of the names of a group's links. What is free among them forms a chain, each piece beginning
 /// with the place of the next one and its own size.
-bool isSoundNameHeap(Fields header, size_t addressSize, size_t numberSize, FileBytes& file, uint64_t origin)
+bool isSoundNameHeap(StoredFields header, const FieldSizes& sizes, FileBytes& file, uint64_t origin)
 {
     constexpr uint64_t kEnd = 1;
-    const uint64_t size = header.take(numberSize);
-    uint64_t free = header.take(numberSize);
-    const uint64_t names = header.take(addressSize) + origin;
+    const uint64_t size = header.take(sizes.number);
+    uint64_t free = header.take(sizes.number);
+    const uint64_t names = header.take(sizes.address) + origin;
     if (size > file.size())
         return false;
-    for (uint64_t left = size / (2 * numberSize); free != kEnd; --left) {
-        char next[sizeof free];
-        if (left == 0 || free >= size || !file.read(names + free, next, numberSize))
+    for (uint64_t left = size / (2 * sizes.number); free != kEnd; --left) {
+        uint64_t next = 0;
+        if (left == 0 || free >= size || !file.read(names + free, &next, sizes.number))
             return false;
-        free = Fields({next, numberSize}, 0).take(numberSize);
+        free = next;
     }
     return true;
 }
 
 } // namespace
 
-bool MetadataCheck::accepts(const void* data, size_t size, FileBytes& file, uint64_t origin)
+bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_t origin)
 {
     constexpr std::string_view kFile = "\x89HDF\r\n\x1a\n";
-    const std::string_view block(static_cast<const char*>(data), size);
-    if (size > 15 && block.starts_with(kFile)) {
-        const size_t sizes = block[kFile.size()] < 2 ? 13 : 9;
-        addressSize_ = static_cast<unsigned char>(block[sizes]);
-        numberSize_ = static_cast<unsigned char>(block[sizes + 1]);
+    const std::string_view bytes = block.bytes;
+    if (block.isOfHeader && !acceptsHeader(block, file, origin))
+        return false;
+    if (bytes.size() > 15 && bytes.starts_with(kFile)) {
+        const size_t start = bytes[kFile.size()] < 2 ? 13 : 9;
+        sizes_ = {static_cast<unsigned char>(bytes[start]), static_cast<unsigned char>(bytes[start + 1])};
         const auto isPossible = [](size_t size) { return size == 2 || size == 4 || size == 8; };
-        return isPossible(addressSize_) && isPossible(numberSize_);
+        return isPossible(sizes_.address) && isPossible(sizes_.number);
     }
     // Behind the name of the kind comes a version.
-    if (block.starts_with("HEAP"))
-        return isSoundNameHeap(Fields(block, 8), addressSize_, numberSize_, file, origin);
-    if (block.starts_with("BTHD"))
-        return isSoundTree(Fields(block, 5), addressSize_, file.size());
-    return !block.starts_with("FRHP") || isSoundHeap(Fields(block, 5), addressSize_, numberSize_);
+    if (bytes.starts_with("HEAP"))
+        return isSoundNameHeap(StoredFields(bytes, 8), sizes_, file, origin);
+    if (bytes.starts_with("BTHD")) {
+        const auto known = trees_.find(block.address);
+        return isSoundTree(StoredFields(bytes, 5), known == trees_.end() ? 0 : known->second, sizes_,
+                           file.size());
+    }
+    if (bytes.starts_with("FRHP")) {
+        uint64_t tree = 0, kind = 0;
+        const bool isSound = isSoundHeap(StoredFields(bytes, 5), sizes_, tree, kind);
+        trees_[tree + origin] = kind;
+        return isSound;
+    }
+    if (bytes.starts_with("SMTB"))
+        for (StoredFields lists(bytes, 4); lists.left().size() > 4;) { // a checksum ends it
+            const bool isTree = lists.take(2) >> 8 == 1;
+            lists.skip(10);
+            if (const uint64_t list = lists.take(sizes_.address); isTree)
+                trees_[list + origin] = 7;
+            lists.skip(sizes_.address);
+        }
+    return true;
+}
+
+bool MetadataCheck::acceptsHeader(const MetadataBlock& block, FileBytes& file, uint64_t origin)
+{
+    constexpr size_t kName = 4, kChecksum = 4;
+    // HDF5 reads the start of a header, and the rest when it knows the size.
+    const auto [restAddress, restSize] = std::exchange(restOfHeader_, {});
+    if (block.address == restAddress && block.bytes.size() == restSize)
+        return true;
+    if (const auto known = continuations_.find(block.address);
+        known != continuations_.end() && known->second.size == block.bytes.size()) {
+        const Header header = known->second.header;
+        std::string_view messages = block.bytes;
+        if (header.form != HeaderForm::Old)
+            messages = messages.substr(kName, messages.size() - kName - kChecksum);
+        return areSoundMessages(messages, header, file, origin);
+    }
+
+    StoredFields fields(block.bytes);
+    Header header{block.address, HeaderForm::Old};
+    uint64_t size = 0;
+    if (block.bytes.starts_with("OHDR")) {
+        fields.skip(kName + 1);
+        const uint64_t flags = fields.take(1);
+        header.form = flags & 4 ? HeaderForm::Ordered : HeaderForm::New;
+        fields.skip((flags & 32 ? 16 : 0) + (flags & 16 ? 4 : 0));
+        size = fields.take(size_t{1} << (flags & 3));
+    } else if (block.bytes.starts_with('\1')) {
+        fields.skip(8);
+        size = fields.take(4);
+        fields.skip(4);
+    } else {
+        return true; // no header of an object
+    }
+    const size_t start = block.bytes.size() - fields.left().size();
+    if (!fields.isWhole() || size > file.size())
+        return false;
+    const uint64_t wholeSize = start + size + (header.form == HeaderForm::Old ? 0 : kChecksum);
+    if (wholeSize > block.bytes.size())
+        restOfHeader_ = {block.address + block.bytes.size(), wholeSize - block.bytes.size()};
+    if (size <= fields.left().size())
+        return areSoundMessages(fields.takeBytes(size), header, file, origin);
+    std::string messages(size, '\0');
+    return file.read(block.address + start, messages.data(), size) &&
+           areSoundMessages(messages, header, file, origin);
+}
+
+bool MetadataCheck::areSoundMessages(std::string_view messages, const Header& header, FileBytes& file,
+                                     uint64_t origin)
+{
+    constexpr uint64_t kSmallestContinuation = 8;
+    const size_t kindSize = header.form == HeaderForm::Old ? 2 : 1;
+    const size_t reserved = header.form == HeaderForm::Old ? 3 : header.form == HeaderForm::Ordered ? 2 : 0;
+    StoredFields fields(messages);
+    while (fields.left().size() >= kindSize + 3 + reserved) {
+        const auto kind = static_cast<MessageKind>(fields.take(kindSize));
+        const uint64_t size = fields.take(2);
+        const auto flags = static_cast<unsigned>(fields.take(1));
+        fields.skip(reserved);
+        const std::string_view message = fields.takeBytes(size);
+        if (!fields.isWhole() || !isSoundMessage(kind, flags, message, sizes_))
+            return false;
+        if (kind == MessageKind::Continuation) {
+            StoredFields place(message);
+            const uint64_t address = place.take(sizes_.address) + origin, length = place.take(sizes_.number);
+            if (length < kSmallestContinuation || length > file.size() || address > file.size() - length)
+                return false;
+            continuations_[address] = {length, header};
+        }
+        if (kind == MessageKind::Type && (flags & kIsShared) != 0) {
+            types_.insert(findShared(message, sizes_) + origin);
+            if (types_.contains(header.address)) // HDF5 would go from one to the next without end
+                return false;
+        }
+    }
+    return true;
 }
 
 } // namespace zel::container

@@ -1,20 +1,58 @@
 #pragma once
 
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
 #include "container/file_bytes.h"
+#include "container/stored_fields.h"
 
 namespace zel::container {
 
-/// Looks at what HDF5 reads of a file's structure before HDF5 does. Version 1.10 takes a few sizes there for
-/// granted, and divides by zero or writes past its buffers when they are damaged. Each file has its own.
+/// What HDF5 reads at once of a file's structure.
+struct MetadataBlock
+{
+    uint64_t address;
+    std::string_view bytes;
+    bool isOfHeader; ///< HDF5 wants a header there, such as that of an object
+};
+
+/// Looks at what HDF5 reads of a file's structure before HDF5 does. Version 1.10 takes many sizes there for
+/// granted, and divides by zero or reads and writes past its buffers when they are damaged. Each file has its
+/// own.
 class MetadataCheck
 {
 public:
     /// Whether HDF5 may see the block that it has read. `origin` is where the file's addresses count from.
-    bool accepts(const void* block, size_t size, FileBytes& file, uint64_t origin);
+    bool accepts(const MetadataBlock& block, FileBytes& file, uint64_t origin);
 
 private:
-    // How many bytes a file's addresses and its sizes have. Its first block tells.
-    size_t addressSize_ = 8, numberSize_ = 8;
+    /// How the messages in the header of an object are stored: in newer ones they can have an order.
+    enum class HeaderForm { Old, New, Ordered };
+    struct Header
+    {
+        uint64_t address;
+        HeaderForm form;
+    };
+    struct Continuation
+    {
+        uint64_t size;
+        Header header;
+    };
+    bool acceptsHeader(const MetadataBlock& block, FileBytes& file, uint64_t origin);
+    bool areSoundMessages(std::string_view messages, const Header& header, FileBytes& file, uint64_t origin);
+
+    /// The file's first block tells them.
+    FieldSizes sizes_;
+    /// The continuations of headers that were read, by address.
+    std::unordered_map<uint64_t, Continuation> continuations_;
+    /// The objects whose type others have, too.
+    std::unordered_set<uint64_t> types_;
+    /// The kinds of trees that list neither links nor attributes, by address.
+    std::unordered_map<uint64_t, uint64_t> trees_;
+    /// Address and size of what was checked with the start of its header.
+    std::pair<uint64_t, uint64_t> restOfHeader_;
 };
 
 } // namespace zel::container

@@ -217,7 +217,7 @@ bool ZelBaseNode::removeChild(std::string_view childName)
     if (!mayWrite() || !isLinkedByName(name))
         return false;
     const QuietHdf5 quiet;
-    if (H5Ldelete(group_, name.c_str(), H5P_DEFAULT) < 0)
+    if (!canRemove(group_, name) || H5Ldelete(group_, name.c_str(), H5P_DEFAULT) < 0)
         return false;
     forgetChild(name);
     return true;

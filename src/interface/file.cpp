@@ -57,6 +57,8 @@ ZelFileHandle* zelOpenFileW(const wchar_t* sPath, bool bReadOnly, bool bOnDemand
 ZelFileHandle* zelOpenInMemory(const void* pData, uint64_t iSize, bool bOnDemand)
 {
     return guarded<ZelFileHandle*>("zelOpenInMemory", nullptr, [&] {
+        if (!pData)
+            throw std::runtime_error("Invalid value for pData");
         ZEL_LOG(base::zelLogger, Info, "Opening Zel file from memory");
         return handOut(std::make_unique<ZelFile>(pData, iSize, bOnDemand),
                        "Opening Zel file from memory failed");

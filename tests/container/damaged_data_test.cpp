@@ -279,7 +279,7 @@ TEST(DamagedData, TypesLargerThanTheirValues)
     EXPECT_FALSE(readText());
     // The offset of a column follows its name, which fills up to a multiple of 8 bytes.
     image.replace(image.find("column") + 8, 4, bytesOf(uint32_t{1} << 28));
-    EXPECT_FALSE(readTable());
+    EXPECT_THROW(readTable(), std::runtime_error);
 }
 
 TEST(DamagedData, HeapOfManyLinks)

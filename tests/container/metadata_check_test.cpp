@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "container/header_messages.h"
 #include "support/zel_file_builder.h"
 
 namespace zel::container {
@@ -40,8 +41,72 @@ TEST(MetadataCheck, RefusesSizesThatHdf5WouldTrust)
     for (const auto& [name, kind, offset, bytes, isAccepted] : cases) {
         std::string block = image.substr(image.find(kind), 146);
         block.replace(offset, bytes.size(), bytes);
-        EXPECT_EQ(MetadataCheck().accepts(block.data(), block.size(), *file, 0), isAccepted) << name;
+        EXPECT_EQ(MetadataCheck().accepts({0, block, false}, *file, 0), isAccepted) << name;
     }
+}
+
+TEST(MetadataCheck, RefusesMessagesThatDontFit)
+{
+    const std::string image(1000, '\0');
+    const auto file = copyFileBytes(image.data(), image.size());
+    // Sizes of up to 255, in as many bytes as they have.
+    const auto number = [](int value, size_t size) { return char(value) + std::string(size - 1, '\0'); };
+    const auto integer = [&](int size, int bits) {
+        return number(16, 4) + number(size, 4) + number(0, 2) + number(bits, 2);
+    };
+    const auto array = [&](int extent) {
+        return number(42, 4) + number(8, 4) + number(1, 4) + number(extent, 8);
+    };
+    const std::string shape = {2, 1, 0, 1}, name = "a";
+    const auto attribute = [&](int typeSize, int numValues) {
+        return number(2, 2) + number(2, 2) + number(typeSize, 2) + number(12, 2) + name + '\0' +
+               integer(4, 32) + shape + number(numValues, 8) + std::string(8, '\0');
+    };
+    const auto place = [&](int address, int size) { return number(address, 8) + number(size, 8); };
+    constexpr auto kType = MessageKind::Type, kAttribute = MessageKind::Attribute,
+                   kContinuation = MessageKind::Continuation;
+
+    const struct
+    {
+        const char* name;
+        MessageKind kind;
+        std::string message;
+        bool isAccepted;
+    } cases[] = {
+        {"integer", kType, integer(4, 32), true},
+        {"integer with more bits than bytes", kType, integer(4, 255), false},
+        {"integer without bits", kType, integer(4, 0), false},
+        {"type of a later version", kType, number(0x50, 12), true},
+        {"array", kType, array(2) + integer(4, 32), true},
+        {"array with more values than bytes", kType, array(3) + integer(4, 32), false},
+        {"array of nothing", kType, array(2), false},
+        {"shape", MessageKind::Shape, shape + number(7, 8), true},
+        {"shape with more extents than are stored", MessageKind::Shape, '\2' + std::string(7, '\3'), false},
+        {"attribute", kAttribute, attribute(12, 2), true},
+        {"attribute whose type goes on behind it", kAttribute, attribute(200, 2), false},
+        {"attribute with more values than are stored", kAttribute, attribute(12, 3), false},
+        {"continuation", kContinuation, place(200, 64), true},
+        {"continuation without room for a message", kContinuation, place(200, 3), false},
+        {"text without an end", MessageKind::Comment, "endless!", false},
+    };
+    for (const auto& [name, kind, message, isAccepted] : cases) {
+        const std::string header = number(1, 2) + number(1, 6) + number(int(message.size()) + 8, 8) +
+                                   number(int(kind), 2) + number(int(message.size()), 6) + message;
+        EXPECT_EQ(MetadataCheck().accepts({0, header, true}, *file, 0), isAccepted) << name;
+    }
+}
+
+TEST(MetadataCheck, KnowsTheRestOfAHeader)
+{
+    // HDF5 reads 512 bytes first. Only the checksum lies behind them, and looks like another header.
+    constexpr size_t kStart = 512;
+    const std::string header =
+        std::string("OHDR\2\1\xf8\1", 8) + std::string(504, '\0') + std::string("\1\0\0\0", 4);
+    const auto file = copyFileBytes(header.data(), header.size());
+    MetadataCheck check;
+    EXPECT_TRUE(check.accepts({0, std::string_view(header).substr(0, kStart), true}, *file, 0));
+    EXPECT_TRUE(check.accepts({kStart, std::string_view(header).substr(kStart), true}, *file, 0));
+    EXPECT_FALSE(check.accepts({kStart, std::string_view(header).substr(kStart), true}, *file, 0));
 }
 
 } // namespace

@@ -41,6 +41,8 @@ TEST(File, OpensAndClosesWithItsReasonsInTheLog)
     EXPECT_EQ(log.take(), Records{"error: zel::decoding::v1_9::zelOpenFile(): Invalid value for sPath"});
     EXPECT_EQ(zelOpenInMemory("no file", 7, false), nullptr);
     EXPECT_EQ(log.take().back(), "error: Opening Zel file from memory failed");
+    EXPECT_EQ(zelOpenInMemory(nullptr, 100, false), nullptr);
+    EXPECT_EQ(log.take(), Records{"error: zel::decoding::v1_9::zelOpenInMemory(): Invalid value for pData"});
     EXPECT_EQ(open(ZelFileBuilder({0, 5, 9}), false), nullptr);
     EXPECT_EQ(log.take(),
               (Records{"error: File has unsupported Zel version 0.5! (The current Zel version is 1.x)",

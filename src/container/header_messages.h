@@ -1,0 +1,46 @@
+#pragma once
+
+#include <string_view>
+
+#include "container/stored_fields.h"
+
+namespace zel::container {
+
+/// Messages are what the header of an object consists of: its type, its shape, its attributes ...
+enum class MessageKind : uint16_t {
+    None = 0,
+    Shape = 1,
+    Links = 2,
+    Type = 3,
+    OldFillValue = 4,
+    FillValue = 5,
+    Link = 6,
+    ExternalFiles = 7,
+    Layout = 8,
+    GroupInfo = 10,
+    Filters = 11,
+    Attribute = 12,
+    Comment = 13,
+    OldTime = 14,
+    SharedMessages = 15,
+    Continuation = 16,
+    OldLinks = 17,
+    Time = 18,
+    TreeSizes = 19,
+    Driver = 20,
+    Attributes = 21,
+    NumReferences = 22,
+    FreeSpace = 23,
+    CacheImage = 24,
+};
+
+/// A flag of a message that only says where another object has it.
+inline constexpr unsigned kIsShared = 2;
+
+/// Whether HDF5 1.10 can read the message without harm. What it refuses by itself, such as versions that came
+/// later, counts as sound: the object's other messages stay readable.
+bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, const FieldSizes& sizes);
+/// The address of the object that has a shared message.
+uint64_t findShared(std::string_view message, const FieldSizes& sizes);
+
+} // namespace zel::container
