@@ -61,10 +61,14 @@ private:
             P parameter;
             bool inCoat = false;
         } kParts[] = {
-            {TexelPart::Alpha, P::TransparencyAlpha},     {TexelPart::SpecularAmount, P::SpecularAmount},
-            {TexelPart::CoatIor, P::TransmissionIor, true}, {TexelPart::Fresnel, P::SpecularFresnel},
-            {TexelPart::Specular, P::SpecularColor},      {TexelPart::CoatColor, P::TransmissionColor, true},
-            {TexelPart::Lobe, P::SpecularLobes},          {TexelPart::SheenLobe, P::SheenLobes},
+            {TexelPart::Alpha, P::TransparencyAlpha},
+            {TexelPart::SpecularAmount, P::SpecularAmount},
+            {TexelPart::CoatIor, P::TransmissionIor, true},
+            {TexelPart::Fresnel, P::SpecularFresnel},
+            {TexelPart::Specular, P::SpecularColor},
+            {TexelPart::CoatColor, P::TransmissionColor, true},
+            {TexelPart::Lobe, P::SpecularLobes},
+            {TexelPart::SheenLobe, P::SheenLobes},
         };
         plan_.constants_.assign(layout().size, 0.0f);
         for (const auto& [part, parameter, inCoat] : kParts)

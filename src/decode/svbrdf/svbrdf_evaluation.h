@@ -16,7 +16,8 @@ struct SampledSvbrdf
         : svbrdf(std::move(loaded)), model(*svbrdf->model()), plan(*svbrdf, origin),
           numChannels(svbrdf->colorSpec()->getNumChannels()), hasClearcoat(svbrdf->hasClearcoat()),
           hasMirrorCoat(svbrdf->hasCoatingWithDiracReflection()),
-          isPlain(!hasClearcoat && numChannels == 3 && !model.hasSheen() && model.getNumLobeParameters() == 1 && model.getNumFresnelParameters() == 1)
+          isPlain(!hasClearcoat && numChannels == 3 && !model.hasSheen() &&
+                  model.getNumLobeParameters() == 1 && model.getNumFresnelParameters() == 1)
     {
     }
 

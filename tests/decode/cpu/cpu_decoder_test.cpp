@@ -4,10 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include "base/concurrency.h"
 #include "decode/cpu/svbrdf_cpu.h"
 #include "decode/cpu/tabulated_brdf.h"
 #include "items/material_item.h"
-#include "base/concurrency.h"
 #include "observing_decoder.h"
 #include "support/captured_log.h"
 #include "support/material_builder.h"
