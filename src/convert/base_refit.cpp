@@ -4,8 +4,8 @@
 #include <atomic>
 
 #include "brdf/brdf_model_factory.h"
-#include "convert/coat_refit.h"
 #include "convert/parameter_limits.h"
+#include "convert/texel_refit.h"
 #include "convert/texel_tasks.h"
 #include "decode/svbrdf/brdf_model_info_reading.h"
 #include "items/layers.h"

@@ -69,9 +69,9 @@ float findLargestFactor(const TexelBlock& block, int t)
 
 } // namespace
 
-EnergyPreservingTexels::EnergyPreservingTexels(const brdf::LambertBasedBrdfModel& model,
-                                               const CoatedTexels& texels, int numDiffuseChannels,
-                                               int numSpecularChannels)
+EnergyPreservingRefit::EnergyPreservingRefit(const brdf::LambertBasedBrdfModel& model,
+                                             const CoatedTexels& texels, int numDiffuseChannels,
+                                             int numSpecularChannels)
     : model_(model), texels_(texels), numDiffuseChannels_(numDiffuseChannels),
       numSpecularChannels_(numSpecularChannels),
       normalIncidence_(model.packGeometryRecord(kNormal, 0.0f, 1.0f, kNormal, kNormal))
@@ -79,13 +79,13 @@ EnergyPreservingTexels::EnergyPreservingTexels(const brdf::LambertBasedBrdfModel
 }
 
 /// What the specular layer leaves of the diffuse colour.
-float EnergyPreservingTexels::getEnergyScale(const float* lobe, float specularAmount, float f0) const
+float EnergyPreservingRefit::getEnergyScale(const float* lobe, float specularAmount, float f0) const
 {
     return model_.getSpecularAlbedo(1.0f, 1.0f, lobe, f0) * specularAmount +
            std::max(1.0f - specularAmount, 0.0f);
 }
 
-void EnergyPreservingTexels::prepareTexels(TexelBlock& block, uint64_t first) const
+void EnergyPreservingRefit::prepareTexels(TexelBlock& block, uint64_t first) const
 {
     Values lobes;
     model_.evaluateTexelLobes(normalIncidence_, block.lobesBefore.data(), lobes.data(), block.numTexels);
@@ -112,7 +112,7 @@ void EnergyPreservingTexels::prepareTexels(TexelBlock& block, uint64_t first) co
     }
 }
 
-EnergyPreservingTexels::SeenThroughCoat EnergyPreservingTexels::findStrongest(uint64_t texel) const
+EnergyPreservingRefit::SeenThroughCoat EnergyPreservingRefit::findStrongest(uint64_t texel) const
 {
     const float* specular = texels_.specular.at(texel);
     const float strongest = brdf::strongestChannel(specular, numSpecularChannels_);
@@ -128,7 +128,7 @@ EnergyPreservingTexels::SeenThroughCoat EnergyPreservingTexels::findStrongest(ui
     return {seen, strongest > 0.0f ? seen / strongest : clearest};
 }
 
-void EnergyPreservingTexels::applyTexelFactors(const TexelBlock& block, uint64_t first) const
+void EnergyPreservingRefit::applyTexelFactors(const TexelBlock& block, uint64_t first) const
 {
     Values lobes;
     model_.evaluateTexelLobes(normalIncidence_, block.lobesAfter.data(), lobes.data(), block.numTexels);
@@ -153,7 +153,7 @@ void EnergyPreservingTexels::applyTexelFactors(const TexelBlock& block, uint64_t
 
 /// What the base transmits is counted behind its specular layer, and grows where that reflects less. Where
 /// that reflects nearly all, no colour makes up for it.
-void EnergyPreservingTexels::changeTransmission(uint64_t texel, float oldAmount, float factor) const
+void EnergyPreservingRefit::changeTransmission(uint64_t texel, float oldAmount, float factor) const
 {
     constexpr float kBelowOne = 1.0f - FLT_EPSILON;
     for (int c = 0; c < numSpecularChannels_; ++c) {
@@ -167,8 +167,8 @@ void EnergyPreservingTexels::changeTransmission(uint64_t texel, float oldAmount,
     }
 }
 
-void EnergyPreservingTexels::changeColors(const TexelBlock& block, int t, uint64_t texel, float amount,
-                                          float factor) const
+void EnergyPreservingRefit::changeColors(const TexelBlock& block, int t, uint64_t texel, float amount,
+                                         float factor) const
 {
     const bool isSpecular = amount > FLT_MIN;
     float* specular = texels_.specular.at(texel);

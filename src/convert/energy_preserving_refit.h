@@ -1,27 +1,17 @@
 #pragma once
 
-#include "convert/coat_refit.h"
+#include "convert/texel_refit.h"
 #include "convert/under_coat_fit.h"
 
 namespace zel::convert {
 
-/// The factor for a colour of the base when it takes over that of the coat: light crosses the coat twice, and
-/// some of it more often.
-inline float getBakedFactor(const CoatedTexels& texels, uint64_t texel, int channel)
-{
-    if (!texels.coatColor)
-        return 1.0f;
-    const float color = texels.coatColor.at(texel)[channel];
-    return color * color * (texels.internalReflection ? 1.0f + *texels.internalReflection.at(texel) : 1.0f);
-}
-
 /// A base that preserves energy: what its lobe loses comes back as a further reflection, and the diffuse part
 /// gets only what the lobe lets through. Both are seen along the normal here.
-class EnergyPreservingTexels
+class EnergyPreservingRefit
 {
 public:
-    EnergyPreservingTexels(const brdf::LambertBasedBrdfModel& model, const CoatedTexels& texels,
-                           int numDiffuseChannels, int numSpecularChannels);
+    EnergyPreservingRefit(const brdf::LambertBasedBrdfModel& model, const CoatedTexels& texels,
+                          int numDiffuseChannels, int numSpecularChannels);
 
     /// The block holds the colours as they are stored.
     void prepareTexels(TexelBlock& block, uint64_t first) const;

@@ -3,7 +3,7 @@
 #include <functional>
 #include <optional>
 
-#include "convert/energy_preserving_texels.h"
+#include "convert/ggx_form_texels.h"
 #include "items/compatibility_profiles.h"
 
 namespace zel::convert {

@@ -1,4 +1,4 @@
-#include "convert/coat_refit.h"
+#include "convert/texel_refit.h"
 
 #include <cmath>
 #include <limits>
@@ -110,7 +110,7 @@ double compareLooks(const brdf::LambertBasedBrdfModel& model, const brdf::ClearC
     return difference / sum;
 }
 
-TEST(CoatRefit, MaterialsReflectLikeBeforeUnderTheirNewCoat)
+TEST(TexelRefit, MaterialsReflectLikeBeforeUnderTheirNewCoat)
 {
     struct Case
     {
@@ -157,7 +157,7 @@ TEST(CoatRefit, MaterialsReflectLikeBeforeUnderTheirNewCoat)
         }
 }
 
-TEST(CoatRefit, HighlightsDoNotRiseAtGrazingAnglesWhateverTheRoughness)
+TEST(TexelRefit, HighlightsDoNotRiseAtGrazingAnglesWhateverTheRoughness)
 {
     const auto model = brdf::createBrdfModelFromInfo(kGgx);
     for (const float roughness : {0.02f, 0.05f, 0.1f, 0.3f}) {
@@ -169,7 +169,7 @@ TEST(CoatRefit, HighlightsDoNotRiseAtGrazingAnglesWhateverTheRoughness)
     }
 }
 
-TEST(CoatRefit, DiffuseColorsBelowPerfectMirrorsStayFinite)
+TEST(TexelRefit, DiffuseColorsBelowPerfectMirrorsStayFinite)
 {
     brdf::BrdfModelInfo info = kEnergyPreservingGgx;
     info.specularCompensation = info.diffuseCompensation = base::EnergyCompensationVariant::KullaConty2017;
@@ -201,7 +201,7 @@ Material makeTexels(int numTexels, int numIors)
     return material;
 }
 
-TEST(CoatRefit, DoesNotDependOnHowTexelsAreDivided)
+TEST(TexelRefit, DoesNotDependOnHowTexelsAreDivided)
 {
     const auto model = brdf::createBrdfModelFromInfo(kGgx);
     for (int numIors : {1, 3}) {
@@ -224,7 +224,7 @@ TEST(CoatRefit, DoesNotDependOnHowTexelsAreDivided)
     }
 }
 
-TEST(CoatRefit, TexelsWithoutACoatKeepTheirValues)
+TEST(TexelRefit, TexelsWithoutACoatKeepTheirValues)
 {
     constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
     constexpr float kInfinity = std::numeric_limits<float>::infinity();
@@ -245,7 +245,7 @@ TEST(CoatRefit, TexelsWithoutACoatKeepTheirValues)
     }
 }
 
-TEST(CoatRefit, ASimpleCoatLetsLessLightThrough)
+TEST(TexelRefit, ASimpleCoatLetsLessLightThrough)
 {
     // 0.96 along the normal, where another one of glass lets 0.96 through twice. A base without highlights
     // takes over the coat's colour, too: twice, and a tenth of the light goes round once more.
@@ -267,7 +267,7 @@ TEST(CoatRefit, ASimpleCoatLetsLessLightThrough)
     EXPECT_FLOAT_EQ(material.diffuse[0], 0.5f * 0.96f * 0.96f * 0.8f * 0.8f * 1.1f);
 }
 
-TEST(CoatRefit, ABlackHighlightDimsLikeTheClearestChannelOfTheCoat)
+TEST(TexelRefit, ABlackHighlightDimsLikeTheClearestChannelOfTheCoat)
 {
     const auto model = brdf::createBrdfModelFromInfo(kEnergyPreservingGgx);
     Material material{{1.5f}, {0.2f}, {0.0f}, {}, {0.5f}, {0.3f}};
@@ -283,7 +283,7 @@ TEST(CoatRefit, ABlackHighlightDimsLikeTheClearestChannelOfTheCoat)
     EXPECT_EQ(material.specular[0], 0.0f);
 }
 
-TEST(CoatRefit, OnlyRoughnessesGrow)
+TEST(TexelRefit, OnlyRoughnessesGrow)
 {
     // Under the refractive index 1.5 a slope of 1 makes roughnesses half as large again. A covariance grows
     // with both of them, so that the highlight isn't turned, and weights stay what they are.

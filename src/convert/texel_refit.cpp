@@ -1,4 +1,4 @@
-#include "convert/coat_refit.h"
+#include "convert/texel_refit.h"
 
 #include <cfloat>
 
@@ -60,7 +60,7 @@ private:
     const XyzReader diffuseReader_;
     const XyzReader specularReader_;
     const XyzReader transmissionReader_;
-    const EnergyPreservingTexels energyPreserving_;
+    const EnergyPreservingRefit energyPreserving_;
     UnderClearCoatBRDFConverter converter_;
 
     float ior_ = 0.0f;

@@ -1,4 +1,4 @@
-#include "convert/energy_preserving_texels.h"
+#include "convert/ggx_form_texels.h"
 
 #include <algorithm>
 #include <array>

@@ -8,7 +8,7 @@
 
 #include "brdf/ggx_model.h"
 #include "convert/clear_coat_conversion.h"
-#include "convert/coat_refit.h"
+#include "convert/texel_refit.h"
 #include "ggx_maps.h"
 #include "items/item_reading.h"
 #include "items/layers.h"

@@ -40,6 +40,16 @@ struct CoatedTexels
     TexelPlane<float> newTransmission; ///< of an energy-preserving base, or with a coat colour
 };
 
+/// The factor for a colour of the base when it takes over that of the coat: light crosses the coat twice, and
+/// some of it more often.
+inline float getBakedFactor(const CoatedTexels& texels, uint64_t texel, int channel)
+{
+    if (!texels.coatColor)
+        return 1.0f;
+    const float color = texels.coatColor.at(texel)[channel];
+    return color * color * (texels.internalReflection ? 1.0f + *texels.internalReflection.at(texel) : 1.0f);
+}
+
 /// How the coat changes, whatever the texel.
 struct CoatChange
 {
