@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "fitting/sample_source.h"
+#include "fitting/brdf_sample_source.h"
 #include "fitting/sample_weights.h"
 
 namespace zel::fitting {

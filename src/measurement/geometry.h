@@ -8,7 +8,7 @@
 #include "base/smart_enum.h"
 #include "color/spectrum.h"
 #include "measurement/aperture.h"
-#include "measurement/sample_source.h"
+#include "measurement/emitter.h"
 #include "nodes/measurement_nodes.h"
 
 namespace zel::measurement {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "measurement/aperture.h"
-#include "measurement/sample_source.h"
+#include "measurement/emitter.h"
 
 namespace zel::measurement {
 namespace {

@@ -1,4 +1,4 @@
-#include "measurement/sample_source.h"
+#include "measurement/emitter.h"
 
 #include <algorithm>
 #include <stdexcept>
