@@ -34,7 +34,8 @@ void runTasks(uint64_t count, const std::function<void(uint64_t)>& task)
 
     {
         std::vector<std::jthread> helpers;
-        const uint64_t numThreads = std::min<uint64_t>(count, hardwareConcurrency().numThreads);
+        const uint64_t numThreads = std::min<uint64_t>(
+            {count, getConcurrencySettings().numThreads, hardwareConcurrency().numThreads});
         try {
             while (helpers.size() + 1 < numThreads)
                 helpers.emplace_back(work);

@@ -3,17 +3,19 @@
 #include <algorithm>
 #include <atomic>
 #include <stdexcept>
-#include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
 
+#include "base/concurrency.h"
+
 namespace zel::base {
 namespace {
 
-TEST(Tasks, AnyNumberRunsOnTheThreadsOfTheMachine)
+TEST(Tasks, AnyNumberRunsOnTheThreadsThatTheHostAllows)
 {
     constexpr uint64_t count = 100000;
+    setConcurrency(2);
     std::vector<int> numRuns(count);
     std::atomic<unsigned> live = 0;
     std::atomic<unsigned> mostLive = 0;
@@ -25,7 +27,7 @@ TEST(Tasks, AnyNumberRunsOnTheThreadsOfTheMachine)
         --live;
     });
     EXPECT_EQ(std::count(numRuns.begin(), numRuns.end(), 1), static_cast<long>(count));
-    EXPECT_LE(mostLive, std::max(1u, std::thread::hardware_concurrency()));
+    EXPECT_LE(mostLive, std::min(2u, hardwareConcurrency().numThreads));
     runTasks(0, [](uint64_t) { FAIL() << "there is no task"; });
 }
 

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <stdexcept>
 
-#include "base/concurrency.h"
 #include "base/logging.h"
 #include "base/tasks.h"
 #include "items/preview_blending.h"
@@ -110,11 +109,7 @@ void renderPreviewImage(const CPUDecoder& decoder, const StridedIterator& color,
                 decoder.evalDiracTransmission(position, kUp, transmission.pointer + i * transmission.stride);
         }
     };
-    const uint64_t numTasks = base::getConcurrencySettings().numThreads;
-    base::runTasks(numTasks, [&](uint64_t task) {
-        for (uint64_t y = task; y < frame.height; y += numTasks)
-            renderRow(y);
-    });
+    base::runTasks(frame.height, renderRow);
 }
 
 void computePreviewImage(const CPUDecoder& decoder, const StridedIterator& color,

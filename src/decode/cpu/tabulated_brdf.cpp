@@ -6,7 +6,6 @@
 #include <numbers>
 #include <numeric>
 
-#include "base/concurrency.h"
 #include "base/logging.h"
 #include "base/tasks.h"
 
@@ -76,11 +75,7 @@ FloatMatrix generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& gener
             table.values[row * table.cols + col] = reflectance(col * table.rows + row, light, view, color);
         }
     };
-    const uint64_t numTasks = base::getConcurrencySettings().numThreads;
-    base::runTasks(numTasks, [&](uint64_t task) {
-        for (size_t col = task; col < table.cols; col += numTasks)
-            computeColumn(col);
-    });
+    base::runTasks(table.cols, computeColumn);
     return table;
 }
 

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "base/concurrency.h"
+#include "decode/cpu/preview_rendering.h"
 #include "decode/cpu/svbrdf_cpu.h"
 #include "decode/cpu/tabulated_brdf.h"
 #include "items/material_item.h"
@@ -75,7 +76,6 @@ TEST(CPUDecoderBase, TablesCoverHalfVectorsEvenlyAndHoldNoZero)
         using ObservingDecoder::ObservingDecoder;
         TabulatedBrdfResolution getTabulatedBrdfResolution() const override { return {16, 2, 128, 2, 1}; }
     };
-    base::setConcurrency(1); // the decoder counts the calls in their order
     const Fine decoder({1, 1}, {0, 0}, TextureOrigin::TopLeft);
     std::mt19937 generator(5489);
     const FloatMatrix table = generateTabulatedBrdf(decoder, generator);
@@ -89,6 +89,28 @@ TEST(CPUDecoderBase, TablesCoverHalfVectorsEvenlyAndHoldNoZero)
     EXPECT_NEAR(first.view.z, std::cos(3.14159265f / 64), 1e-6f);
     const Vector3 half = brdf::normalizeVector3(first.light + first.view);
     EXPECT_NEAR(std::abs(half.z), 1.0f / 256, 1e-5f);
+}
+
+TEST(CPUDecoderBase, PreviewsAndTablesDontDependOnTheNumberOfThreads)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto svbrdf = material.addSvbrdf();
+    material.set(svbrdf.specular, "Lobes", {.height = 3, .values = {0.2f, 0.6f, 0.4f}, .sizeMM = 5});
+    OpenedFile file(builder);
+    SvbrdfCPU decoder;
+    ASSERT_TRUE(decoder.loadFromNode(file.representation(), color::defaultSrgbColorSpec(),
+                                     TextureOrigin::TopLeft, nullptr));
+    const auto compute = [&](uint32_t numThreads) {
+        base::setConcurrency(numThreads);
+        std::mt19937 generator;
+        Floats values = generateTabulatedBrdf(decoder, generator).values;
+        const size_t numPixels = 30 * 50, first = values.size();
+        values.resize(first + 3 * numPixels);
+        renderPreviewImage(decoder, {&values[first], 3}, {}, {}, {30, 50, 7, 9, TextureOrigin::TopLeft});
+        return values;
+    };
+    EXPECT_EQ(compute(1), compute(8));
 }
 
 TEST(SvbrdfCPU, LoadsItemsAndHandsOutParameters)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/concurrency.h"
 #include "decode/cpu/cpu_decoder.h"
 
 namespace zel::decode {
@@ -11,6 +12,7 @@ public:
     ObservingDecoder(const nodes::PixelSize& pixels, const nodes::SizeMM& size, base::TextureOrigin origin)
     {
         setup(pixels, size, color::defaultSrgbColorSpec(), origin);
+        base::setConcurrency(1); // keeps the calls in their order
     }
 
     struct Call

@@ -4,7 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/concurrency.h"
 #include "observing_decoder.h"
 
 namespace zel::decode {
@@ -15,7 +14,6 @@ using Floats = std::vector<float>;
 
 TEST(PreviewRendering, ShowsThePartOfTheSurfaceThatIsAskedForBelowItsLamp)
 {
-    base::setConcurrency(1); // the decoder counts the calls in their order
     // Four by two pixels: the lamp's square is the middle, so that its corners' centres lie at +-0.5.
     const struct
     {
