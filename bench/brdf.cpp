@@ -1,4 +1,3 @@
-// uses: base brdf
 // One evaluation of a model beside the same formula written out by hand, with the model's choices fixed in
 // the code.
 

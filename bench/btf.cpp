@@ -1,4 +1,3 @@
-// uses: decode/cpu
 // Evaluating a factorized BTF, beside the same look-ups and products written out by hand.
 
 #include <random>

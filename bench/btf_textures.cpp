@@ -1,4 +1,3 @@
-// uses: decode/texture
 // The textures of a factorized BTF, beside the bare reads of its compressed matrices.
 
 #include <cmath>

@@ -1,4 +1,3 @@
-// uses: items
 // Classifying 1,000 representations beside a bare walk over their trees, which opens the same groups. Asking
 // a hundred times is to cost little more than asking once.
 

@@ -1,4 +1,3 @@
-// uses: base color
 
 #include <cstring>
 

@@ -1,4 +1,3 @@
-// uses: base container
 // Opening a file with 10,000 groups beside a bare walk that opens each of them and reads its type, children
 // by position, and an image in memory beside one copy of it.
 

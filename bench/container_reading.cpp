@@ -1,4 +1,3 @@
-// uses: base container
 #include <benchmark/benchmark.h>
 
 #include <cmath>

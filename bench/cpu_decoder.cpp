@@ -1,4 +1,3 @@
-// uses: interface
 // Evaluating a stored GGX material through the exported decoder, beside the same formula written out by hand:
 // with the same texel fetches, or with the texel in hand where the decoder has prefetched it.
 

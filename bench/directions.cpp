@@ -1,4 +1,3 @@
-// uses: decode/directions
 
 #include <algorithm>
 #include <numbers>

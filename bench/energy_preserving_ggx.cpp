@@ -1,4 +1,3 @@
-// uses: convert
 // Five maps of one size on their way between GGX and energy preservation, beside a copy of those that change.
 
 #include <benchmark/benchmark.h>

@@ -1,4 +1,3 @@
-// uses: interface
 // Car paints of the first generation: evaluated beside the same formula with the same texel fetches written
 // out by hand, and handed out as textures beside the bare read of their patches.
 

@@ -1,4 +1,3 @@
-// uses: base
 
 #include <algorithm>
 #include <cstdlib>

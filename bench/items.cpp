@@ -1,4 +1,3 @@
-// uses: base container nodes color items
 
 #include <benchmark/benchmark.h>
 

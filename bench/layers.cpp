@@ -1,4 +1,3 @@
-// uses: interface
 // Materials with layers, evaluated: a rough tinted coat over GGX beside the same formula with the same texel
 // fetches written out by hand, and materials side by side beside one of them alone.
 

@@ -1,4 +1,3 @@
-// uses: base
 #include <benchmark/benchmark.h>
 
 #include "base/logging.h"

@@ -1,4 +1,3 @@
-// uses: interface
 // Measurements through the exported classes, beside what bounds them: bare reads of their images, and the
 // bare matrix of a colour conversion.
 

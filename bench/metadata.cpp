@@ -1,4 +1,3 @@
-// uses: interface
 // Walking the properties and documents of a material by index, as hosts do, beside bare HDF5 that reads them
 // by name. Ten times as many are to cost ten times as much.
 

@@ -1,4 +1,3 @@
-// uses: decode/sampler
 //
 // Draws beside the formulas and fetches written out by hand, and making a sampler beside a search of its
 // textures, and factorizing a table beside the products that each step takes.

@@ -1,4 +1,3 @@
-// uses: measurement
 // Simulating the instrument to whose readings car paint is fitted, beside the bare evaluations that it needs.
 
 #include <random>

@@ -1,11 +1,10 @@
-// uses: base container nodes color items
 // A material with large maps going into its file, beside HDF5's own writes of the same texels.
 
 #include <benchmark/benchmark.h>
 
 #include "container/zel_file.h"
 #include "items/material_item.h"
-#include "items/resource_storing.h"
+#include "items/storing/item_storing.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
 
@@ -68,7 +67,7 @@ public:
     bool store()
     {
         ResourceLookupMap map;
-        return item_->store(*file_, "Fabric", false, map);
+        return items::store(*item_, *file_, "Fabric", false, map);
     }
 
 private:

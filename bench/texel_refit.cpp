@@ -1,4 +1,3 @@
-// uses: convert
 // The refit of GGX texels for a coat that no longer refracts, beside the values of their lobe that it can't
 // do without: those along 16 pairs of directions, before and after.
 

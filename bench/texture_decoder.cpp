@@ -1,4 +1,3 @@
-// uses: interface
 // Textures for shaders, beside the bare reads of their data and the bare copies.
 
 #include <cstring>

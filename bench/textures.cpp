@@ -1,4 +1,3 @@
-// uses: base container nodes
 
 #include <cmath>
 #include <memory>

@@ -8,10 +8,6 @@
 #include "color/spectrum.h"
 #include "items/representation_item.h"
 
-namespace zel::container {
-class ZelFile;
-}
-
 namespace zel::items {
 
 /// The root of an item tree: what decoders and conversions work on in place of the file.
@@ -35,15 +31,6 @@ public:
     ZelRepresentationItem* appendRepresentation(std::unique_ptr<ZelRepresentationItem> representation);
     /// Deletes the one at `index`, which must exist, as must the new one.
     void replaceRepresentation(size_t index, std::unique_ptr<ZelRepresentationItem> representation);
-
-    /// Writes the item into the material of that name, which is created when it is missing. The first
-    /// representation becomes the preferred one, and others that the item doesn't know stay. With
-    /// `inProgress`, the representations go into the edit in progress. `changed` becomes true when one needs
-    /// another version than its item has.
-    ///
-    /// Whether all of it is on the disk. Each representation changes as a whole or not at all.
-    bool store(container::ZelFile& file, std::string_view name, bool inProgress, ResourceLookupMap& map,
-               bool* changed = nullptr);
 
     /// The smallest of the representations' largest sizes.
     SizeMM getMinSizeMM() const override;

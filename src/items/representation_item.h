@@ -64,12 +64,6 @@ public:
     ZelResourceItem* setKeyedResource(RepresentationParameter parameter, ResourcePointer resource,
                                       ResourcePointer factor = nullptr);
 
-    /// Writes the item into the material, over the representation of its number or as a new one, and commits
-    /// that to the disk. With `inProgress`, into the edit in progress. Answers the version that the stored
-    /// representation has, or nothing when it couldn't be written: then the old one is still there.
-    std::optional<container::Version> store(container::ZelMaterialNode& material, bool inProgress,
-                                            ResourceLookupMap& map);
-
     /// The resource items by parameter, then the ordered children.
     size_t getNumChildren() const override { return keyedChildren_.size() + children_.size(); }
     ZelItem* getChild(size_t index) const override;

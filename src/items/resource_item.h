@@ -10,8 +10,6 @@
 
 namespace zel::items {
 
-class ResourceLookupMap;
-
 /// One parameter's resource, or an operator over the resources of its operands.
 class ZelResourceItem final : public ZelItem
 {
@@ -52,12 +50,6 @@ public:
     /// The parameter for which the representation item above keeps this one.
     nodes::RepresentationParameter getParameterId() const;
     base::TextureChannel findTextureChannel() const;
-
-    /// Writes the item as that parameter of the representation, and the data where they are new, below `map`
-    /// (resource_storing.h). With `onlyValid`, what is disabled or has no data is left out, and removed where
-    /// it was stored. Whether all of it is in the file; the locations are those of the stored data then.
-    bool store(container::ZelRepresentationNode& representation, nodes::RepresentationParameter parameter,
-               bool onlyValid, ResourceLookupMap& map);
 
     void setWidthMM(double width) override;
     void setHeightMM(double height) override;

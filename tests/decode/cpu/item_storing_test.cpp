@@ -6,7 +6,7 @@
 
 #include "decode/cpu/decoder_registry.h"
 #include "items/material_item.h"
-#include "items/resource_storing.h"
+#include "items/storing/item_storing.h"
 #include "support/captured_log.h"
 #include "support/car_paint.h"
 #include "support/coated_stack.h"
@@ -134,10 +134,10 @@ TEST(StoredItems, DecodeToTheSameBits)
 
         ZelMaterialItem item(&representationOf(file));
         items::ResourceLookupMap map, newMap;
-        EXPECT_TRUE(item.store(file, "Fabric", false, map));
+        EXPECT_TRUE(store(item, file, "Fabric", false, map));
         EXPECT_EQ(evaluate(file), before);
         container::ZelFile newFile(folder / (std::string(test.name) + ".zel"), false, false);
-        ASSERT_EQ(item.store(newFile, "Fabric", false, newMap), test.fitsNewFile);
+        ASSERT_EQ(store(item, newFile, "Fabric", false, newMap), test.fitsNewFile);
         if (test.fitsNewFile) {
             EXPECT_EQ(evaluate(newFile), before);
         }

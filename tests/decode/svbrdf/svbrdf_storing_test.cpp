@@ -8,7 +8,7 @@
 #include "container/material_node.h"
 #include "decode/svbrdf/svbrdf_evaluation.h"
 #include "items/material_item.h"
-#include "items/resource_storing.h"
+#include "items/storing/item_storing.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
 
@@ -96,7 +96,7 @@ Svbrdf storeAndLoad(const ZelRepresentationItem& item)
         material.appendRepresentation(
             std::make_unique<ZelRepresentationItem>(item, items::ResourceCopies::Shared));
         items::ResourceLookupMap lookups;
-        EXPECT_TRUE(material.store(file, "Fabric", false, lookups));
+        EXPECT_TRUE(store(material, file, "Fabric", false, lookups));
     }
     const container::ZelFile file(folder / "new.zel", true, false);
     const items::ZelMaterialItem read(&test::representationOf(file));

@@ -1,4 +1,4 @@
-#include "items/resource_storing.h"
+#include "items/storing/resource_storing.h"
 
 #include <functional>
 #include <sstream>
@@ -55,7 +55,7 @@ private:
 bool storeAndKeep(ZelResourceItem& item, ZelRepresentationNode& model, P parameter, bool onlyValid = true)
 {
     ResourceLookupMap map;
-    const bool isStored = item.store(model, parameter, onlyValid, map);
+    const bool isStored = store(item, model, parameter, onlyValid, map);
     map.keepCreated();
     return isStored;
 }
@@ -284,7 +284,7 @@ TEST(ResourceStoring, AFailedStoreLeavesNoResources)
     const size_t before = file.countResources();
     ResourceLookupMap map;
     ZelResourceItem item(makeTexture({{{2, 1, 1, {1, 2}}}, {{1, 1, 1, {3}}}}));
-    ASSERT_TRUE(item.store(file.model(1), P::SpecularLobes, true, map));
+    ASSERT_TRUE(store(item, file.model(1), P::SpecularLobes, true, map));
     EXPECT_GT(file.countResources(), before);
     map.removeCreated();
     EXPECT_EQ(file.countResources(), before);
@@ -362,8 +362,8 @@ TEST(ResourceStoring, MaterialsShareATextureWhereBothFindIt)
             auto& model = file.get<ZelRepresentationNode>(path + "/@Operands/1");
             file.get<ZelRepresentationNode>(path).setVersion({1, 5, 0}, false, false);
             ZelResourceItem item(resource);
-            ASSERT_TRUE(item.store(model, P::SpecularLobes, true,
-                                   isOneStore || material == std::string("Fabric") ? map : otherMap));
+            ASSERT_TRUE(store(item, model, P::SpecularLobes, true,
+                              isOneStore || material == std::string("Fabric") ? map : otherMap));
         }
         for (const char* material : {"Fabric", "Silk"}) {
             const std::string path = std::string("@Materials/") + material + "/@Representations/0";

@@ -4,7 +4,7 @@
 
 #include "container/node_classes.h"
 #include "container/node_editing.h"
-#include "items/representation_item.h"
+#include "items/storing/resource_storing.h"
 
 namespace zel::items {
 

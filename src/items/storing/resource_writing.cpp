@@ -1,4 +1,4 @@
-#include "items/resource_writing.h"
+#include "items/storing/resource_writing.h"
 
 #include <algorithm>
 

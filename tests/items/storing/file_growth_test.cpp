@@ -5,7 +5,7 @@
 #include "container/zel_file.h"
 #include "items/made_resource.h"
 #include "items/material_item.h"
-#include "items/resource_storing.h"
+#include "items/storing/item_storing.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
 
@@ -42,7 +42,7 @@ TEST(FileGrowth, FilesStaySmallHoweverOftenTheirTexturesChange)
             for (const P map : {P::SpecularColor, P::SpecularNormal, P::SpecularLobes, P::SpecularFresnel})
                 model.setKeyedResource(map, makeNoise(random, 150));
             ResourceLookupMap map;
-            ASSERT_TRUE(material.store(file, "Fabric", false, map, nullptr));
+            ASSERT_TRUE(store(material, file, "Fabric", false, map, nullptr));
         }
         const auto size = std::filesystem::file_size(path);
         firstSize = firstSize == 0 ? size : firstSize;
@@ -71,7 +71,7 @@ TEST(FileGrowth, TexturesThatMaterialsSharedMakeRoom)
             for (const std::string& name : names) {
                 ZelMaterialItem material(&test::representationOf(file, "0", name));
                 material.representations()[0]->children()[1]->setKeyedResource(P::SpecularLobes, texture);
-                ASSERT_TRUE(material.store(file, name, false, map, nullptr));
+                ASSERT_TRUE(store(material, file, name, false, map, nullptr));
             }
         }
         const auto size = std::filesystem::file_size(path);
@@ -97,7 +97,7 @@ TEST(FileGrowth, TextsOfEarlierStoresMakeRoom)
             ZelMaterialItem material(&test::representationOf(file));
             material.representations()[0]->description = std::to_wstring(numStores);
             ResourceLookupMap map;
-            ASSERT_TRUE(material.store(file, "Fabric", false, map, nullptr));
+            ASSERT_TRUE(store(material, file, "Fabric", false, map, nullptr));
         }
         const auto size = std::filesystem::file_size(path);
         firstSize = firstSize == 0 ? size : firstSize;

@@ -9,7 +9,7 @@
 #include "items/described_items.h"
 #include "items/item_reading.h"
 #include "items/material_item.h"
-#include "items/resource_storing.h"
+#include "items/storing/item_storing.h"
 #include "nodes/representation_nodes.h"
 #include "nodes/resource_expression.h"
 #include "nodes/resource_operators.h"
@@ -42,7 +42,7 @@ std::string describeStored(const std::filesystem::path& path)
 bool store(ZelMaterialItem& item, ZelFile& file, const char* name, bool inProgress, bool* changed = nullptr)
 {
     ResourceLookupMap map;
-    return item.store(file, name, inProgress, map, changed);
+    return items::store(item, file, name, inProgress, map, changed);
 }
 
 class ItemStoring : public test::OpenedTree

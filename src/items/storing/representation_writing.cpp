@@ -1,4 +1,4 @@
-#include "items/representation_writing.h"
+#include "items/storing/representation_writing.h"
 
 #include <algorithm>
 #include <array>
@@ -10,7 +10,6 @@
 #include "container/node_paths.h"
 #include "items/format_version_rules.h"
 #include "items/item_reading.h"
-#include "items/resource_storing.h"
 #include "nodes/model_datasets.h"
 #include "nodes/representation_nodes.h"
 #include "nodes/standard_children.h"
@@ -316,7 +315,7 @@ private:
         if (!removeOtherParameters(item, node))
             return false;
         for (const auto& [parameter, resource] : item.keyedChildren())
-            if (!resource->store(node, parameter, skipsFilters_, map_))
+            if (!store(*resource, node, parameter, skipsFilters_, map_))
                 return false;
         constexpr auto kAmount = RepresentationParameter::SpecularAmount;
         if (!isCompensationNode(node) || item.getKeyedChild(kAmount) ||
@@ -326,7 +325,7 @@ private:
         const ZelRepresentationItem* sum = findSummationAncestor(item);
         const ZelRepresentationItem* model = sum ? sum->findChildOfKind(Kind::SpecularModel) : nullptr;
         ZelResourceItem* amount = model ? model->getKeyedChild(kAmount) : nullptr;
-        return !amount || amount->store(node, kAmount, skipsFilters_, map_);
+        return !amount || store(*amount, node, kAmount, skipsFilters_, map_);
     }
 
     // Parameters that are plain values.

@@ -1,5 +1,7 @@
-// How items get their places in a file. Nothing that is stored is written over: what is new lies beside it
-// until it is complete, and then takes its place.
+// Nothing that is stored is written over: what is new lies beside it until it is complete, and then takes its
+// place.
+
+#include "items/storing/item_storing.h"
 
 #include <algorithm>
 #include <functional>
@@ -14,9 +16,7 @@
 #include "container/node_walk.h"
 #include "container/resource_locations.h"
 #include "container/zel_file.h"
-#include "items/material_item.h"
-#include "items/representation_writing.h"
-#include "items/resource_storing.h"
+#include "items/storing/representation_writing.h"
 #include "nodes/resource_listing.h"
 
 namespace zel::items {
@@ -113,16 +113,16 @@ private:
 
 } // namespace
 
-std::optional<Version> ZelRepresentationItem::store(ZelMaterialNode& material, bool inProgress,
-                                                    ResourceLookupMap& map)
+std::optional<Version> store(ZelRepresentationItem& item, ZelMaterialNode& material, bool inProgress,
+                             ResourceLookupMap& map)
 {
     container::ZelFile& file = *material.file();
-    ZelRepresentationItem* stored = inProgress ? this : skipIdleFilters(this);
+    ZelRepresentationItem* stored = inProgress ? &item : skipIdleFilters(&item);
     if (file.isReadOnly() || !stored)
         return std::nullopt;
     const std::string_view typeKey = itemTypeKey(*stored);
     if (typeKey.empty()) {
-        nodeIndex = -1;
+        item.nodeIndex = -1;
         return std::nullopt;
     }
 
@@ -130,18 +130,18 @@ std::optional<Version> ZelRepresentationItem::store(ZelMaterialNode& material, b
     ZelBaseNode* list = findOrCreateList(material, inProgress, created);
     if (!list)
         return std::nullopt;
-    const int32_t number = chooseNumber(material, *list, nodeIndex);
+    const int32_t number = chooseNumber(material, *list, item.nodeIndex);
     // From within the material, paths and look-ups lead the draft to where they will lead it later.
     DraftNode draft = makeDraft(list->getChild(toName(number)), typeKey, inProgress ? *list : material);
     auto* node = dynamic_cast<ZelRepresentationNode*>(draft.get());
-    ResourceStore resources(*this, map);
+    ResourceStore resources(item, map);
     if (!node || !storeParameters(*stored, *node, !inProgress, map) ||
-        (stored != this && !writeRepresentationHeader(*this, *node)) || !file.reserveRoom() ||
+        (stored != &item && !writeRepresentationHeader(item, *node)) || !file.reserveRoom() ||
         !publish(draft, list, toName(number)))
         return std::nullopt;
     resources.keep();
     created.release();
-    nodeIndex = number;
+    item.nodeIndex = number;
     file.updateFileVersion();
     return file.commit() ? std::optional(node->getVersion()) : std::nullopt;
 }
@@ -252,8 +252,8 @@ bool writeExampleSpectra(const color::SpectrumArray& spectra, ZelMaterialNode& m
 
 } // namespace
 
-bool ZelMaterialItem::store(container::ZelFile& file, std::string_view name, bool inProgress,
-                            ResourceLookupMap& map, bool* changed)
+bool store(ZelMaterialItem& item, container::ZelFile& file, std::string_view name, bool inProgress,
+           ResourceLookupMap& map, bool* changed)
 {
     if (!file.root() || file.isReadOnly())
         return false;
@@ -265,15 +265,15 @@ bool ZelMaterialItem::store(container::ZelFile& file, std::string_view name, boo
         return false;
 
     const std::vector<ZelResourceNode*> sharedBefore = listSharedResources(*material);
-    const std::vector<ZelRepresentationItem*> items = listInStoreOrder(*this);
+    const std::vector<ZelRepresentationItem*> items = listInStoreOrder(item);
     resolveDuplicateResourceLocations(items);
     bool areStored = true;
-    for (ZelRepresentationItem* item : items) {
-        const std::optional<Version> version = item->store(*material, inProgress, map);
+    for (ZelRepresentationItem* representation : items) {
+        const std::optional<Version> version = store(*representation, *material, inProgress, map);
         areStored &= version.has_value();
         if (version)
             created.release();
-        if (version && changed && *version != item->version)
+        if (version && changed && *version != representation->version)
             *changed = true;
     }
     if (!areStored)
@@ -282,8 +282,8 @@ bool ZelMaterialItem::store(container::ZelFile& file, std::string_view name, boo
     // Old data leave their room before anything else needs some.
     material->removeUnreferencedResources(inProgress);
     removeUnreferencedResources(sharedBefore, *material);
-    areStored = file.commit() && (inProgress || putInOrder(*this, *material)) &&
-                writeExampleSpectra(exampleSpectra, *material);
+    areStored = file.commit() && (inProgress || putInOrder(item, *material)) &&
+                writeExampleSpectra(item.exampleSpectra, *material);
     file.updateFileVersion();
     return file.commit() && areStored;
 }

@@ -27,6 +27,12 @@ private:
     std::set<ResourcePointer> stored_;
 };
 
+/// Writes the item as that parameter of the representation, and the data where they are new, below `map`.
+/// With `onlyValid`, what is disabled or has no data is left out, and removed where it was stored. Whether
+/// all of it is in the file; the locations are those of the stored data then.
+bool store(ZelResourceItem& item, container::ZelRepresentationNode& representation,
+           nodes::RepresentationParameter parameter, bool onlyValid, ResourceLookupMap& map);
+
 /// Removes the parameters that would be read from the node though the item lacks them. What isn't read stays,
 /// such as a Fresnel map with the reflection switched off. To be called when the node's datasets are those of
 /// the item, and before its parameters are written.

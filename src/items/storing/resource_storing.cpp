@@ -1,4 +1,4 @@
-#include "items/resource_storing.h"
+#include "items/storing/resource_storing.h"
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@
 #include "container/zel_file.h"
 #include "items/item_reading.h"
 #include "items/resource_reading.h"
-#include "items/resource_writing.h"
+#include "items/storing/resource_writing.h"
 #include "nodes/legacy_layouts.h"
 #include "nodes/resource_listing.h"
 #include "nodes/resource_locations.h"
@@ -336,15 +336,15 @@ private:
     ResourceLookupMap& map_;
 };
 
-bool ZelResourceItem::store(container::ZelRepresentationNode& representation,
-                            RepresentationParameter parameter, bool onlyValid, ResourceLookupMap& map)
+bool store(ZelResourceItem& item, container::ZelRepresentationNode& representation,
+           RepresentationParameter parameter, bool onlyValid, ResourceLookupMap& map)
 {
-    if (operation.empty() || !representation.mayWrite())
+    if (item.operation.empty() || !representation.mayWrite())
         return false;
     auto* parameters = nodes::getOrCreateResourcesCollection(representation);
     return parameters && removeTint(representation, parameter) &&
            ParameterWriter(parameter, onlyValid, map)
-               .storeResourceItem(*this, *parameters, std::string(nodes::getParameterKey(parameter)));
+               .storeResourceItem(item, *parameters, std::string(nodes::getParameterKey(parameter)));
 }
 
 bool removeOtherParameters(const ZelRepresentationItem& item, container::ZelRepresentationNode& node)
