@@ -1,6 +1,8 @@
 #include "measurement/instrument.h"
 
 #include <algorithm>
+#include <stdexcept>
+#include <tuple>
 
 #include "measurement/geometry_names.h"
 
@@ -35,9 +37,22 @@ GeometryPointer DeviceDescription::findGeometry(std::wstring_view text) const
 
 GeometryPointer DeviceDescription::addGeometry(GeometryPointer geometry)
 {
+    if (isQD5x && geometry->isImage())
+        throw std::runtime_error("invalid geometry type");
     const auto equal =
         std::ranges::find_if(geometries, [&](const GeometryPointer& own) { return own->equals(*geometry); });
     return equal == geometries.end() ? geometries.emplace_back(std::move(geometry)) : *equal;
+}
+
+Aperture DeviceDescription::createAperture() const
+{
+    return makeDiscAperture(isQD5x ? 6 : kind == Kind::Sphere ? 15 : 4);
+}
+
+bool DeviceDescription::equals(const DeviceDescription& other) const
+{
+    return std::tie(manufacturer, model, serialNumber) ==
+           std::tie(other.manufacturer, other.model, other.serialNumber);
 }
 
 } // namespace zel::measurement

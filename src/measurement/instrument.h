@@ -20,6 +20,7 @@ struct DeviceDescription
     GeometryPointer previewGeometry = {};               ///< whose samples show what was measured; may be null
     std::wstring extraTexts[2] = {};                    ///< notes of those who made the description
     double sphereRadius = 75, sphereOpeningRadius = 20; ///< in millimetres, of spheres
+    bool isQD5x = false;                                ///< of that family, which takes no images
 
     /// Manufacturer, model and serial number, as far as they are known.
     std::wstring getDescription() const;
@@ -27,8 +28,14 @@ struct DeviceDescription
     std::vector<GeometryPointer> findGeometries(std::wstring_view text) const;
     /// The first of these, or null.
     GeometryPointer findGeometry(std::wstring_view text) const;
-    /// Adds the geometry unless there is an equal one already. The one that the instrument has.
+    /// Adds the geometry unless there is an equal one already. The one that the instrument has. Throws
+    /// std::runtime_error for an image where the instrument takes none.
     GeometryPointer addGeometry(GeometryPointer geometry);
+    /// What a reading covers where nothing else is said.
+    Aperture createAperture() const;
+
+    /// The same instrument, whatever is known of its geometries.
+    bool equals(const DeviceDescription& other) const;
 };
 
 using DevicePointer = std::shared_ptr<const DeviceDescription>;

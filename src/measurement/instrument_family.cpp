@@ -25,7 +25,7 @@ constexpr struct
     {{15, -5, 0}, Range::Unofficial},
 };
 
-GeometryPointer makeGeometry(const BidirectionalAngles& angles)
+GeometryPointer makeGeometry(const BidirectionalAngles& angles, const Aperture& aperture)
 {
     using nodes::MeasurementCondition;
     base::UOStringStream name;
@@ -36,7 +36,7 @@ GeometryPointer makeGeometry(const BidirectionalAngles& angles)
     return std::make_shared<Geometry>(
         Geometry{.emitter = SingleDirection{directions.emitter},
                  .pickup = directions.pickup,
-                 .aperture = makeDiscAperture(6),
+                 .aperture = aperture,
                  .name = name.str(),
                  .illumination = MeasurementCondition(MeasurementCondition::Incandescent)});
 }
@@ -46,10 +46,11 @@ DeviceDescription makeDevice(const wchar_t* model, std::wstring serialNumber, Ra
     DeviceDescription device{.kind = DeviceDescription::Kind::MultiAngle,
                              .manufacturer = L"Kelmora Instruments",
                              .model = model,
-                             .serialNumber = std::move(serialNumber)};
+                             .serialNumber = std::move(serialNumber),
+                             .isQD5x = true};
     for (const auto& [angles, smallest] : kGeometries)
         if (smallest <= range)
-            device.geometries.push_back(makeGeometry(angles));
+            device.geometries.push_back(makeGeometry(angles, device.createAperture()));
     device.previewGeometry = device.findGeometry(L"45as45");
     return device;
 }

@@ -31,7 +31,7 @@ DeviceDescription makeRusinkiewiczDeviceDescription(const RusinkiewiczSteps& ste
                              .extraTexts = {describe(steps, largestAngle)}};
     constexpr double kRounding = 1e-6; // the largest angle itself belongs to the range
     const double lowest = std::cos(toRadians(largestAngle)) - kRounding;
-    const Aperture aperture = makeDiscAperture(4);
+    const Aperture aperture = device.createAperture();
     for (uint64_t i = 0; i < steps.thetaHalf; ++i) {
         const brdf::Vector3 half = toVector3(makeDirection(angleAt(i, steps.thetaHalf, 90), 0));
         for (uint64_t j = 0; j < steps.thetaDiff * steps.phiDiff; ++j) {

@@ -81,6 +81,45 @@ TEST(InstrumentTest, EqualGeometriesAreAddedOnce)
     EXPECT_EQ(device.addGeometry(unlit), unlit);
     EXPECT_EQ(device.addGeometry(unlit), unlit);
     EXPECT_EQ(device.geometries.size(), 5u);
+
+    auto image = std::make_shared<Geometry>(*unlit);
+    image->grid = {2, 1};
+    EXPECT_THROW(device.addGeometry(image), std::runtime_error); // it sees one spot at a time
+    EXPECT_EQ(device.geometries.size(), 5u);
+    EXPECT_EQ(DeviceDescription{.kind = {}}.addGeometry(image), image);
+}
+
+TEST(InstrumentTest, ReadingsCoverADiscOfTheInstrumentsOwnSize)
+{
+    using Kind = DeviceDescription::Kind;
+
+    const struct
+    {
+        DeviceDescription device;
+        double diameter;
+    } cases[] = {
+        {{.kind = Kind::SingleAngle}, 4},
+        {{.kind = Kind::MultiAngle}, 4},
+        {{.kind = Kind::Sphere}, 15},
+        {makeQD5xDeviceDescription(QD5xModel::QD52, {}), 6},
+    };
+    for (const auto& [device, diameter] : cases)
+        EXPECT_TRUE(device.createAperture().equals(makeDiscAperture(diameter))) << diameter;
+}
+
+TEST(InstrumentTest, AnInstrumentIsItselfWhateverItMeasures)
+{
+    const DeviceDescription device = makeQD5xDeviceDescription(QD5xModel::QD54, L"42");
+    DeviceDescription changed = device;
+    changed.geometries.clear();
+    changed.calibrationStandard = L"white tile";
+    EXPECT_TRUE(device.equals(changed));
+    for (auto text :
+         {&DeviceDescription::manufacturer, &DeviceDescription::model, &DeviceDescription::serialNumber}) {
+        DeviceDescription other = device;
+        (other.*text) += L"b";
+        EXPECT_FALSE(device.equals(other)) << testing::PrintToString(other.getDescription());
+    }
 }
 
 TEST(InstrumentTest, SimulatedInstrumentCoversThePairsOfDirections)
