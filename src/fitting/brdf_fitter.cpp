@@ -25,13 +25,20 @@ float BrdfFitter::fit(const BrdfInputSamples& samples, FittingData& data, const 
         stepsFile.imbue(std::locale::classic());
         stepsFile.open(base::pathFromWide(name + L".steps.txt"));
         data.dumpStream = &stepsFile;
+        data.name = base::pathFromWide(name).string();
     }
     struct StreamReset
     {
         FittingData& data;
-        ~StreamReset() { data.dumpStream = nullptr; }
+        ~StreamReset()
+        {
+            data.dumpStream = nullptr;
+            data.name.clear();
+        }
     } const reset{data};
 
+    steps_.setSharedData(sharedData_.get());
+    steps_.setConcurrency(concurrency_);
     const float error = steps_.execute(samples, data);
     for (const auto& [step, stepName] : stepNames_) {
         const FittingStep::Report& report = step->report();
@@ -44,17 +51,26 @@ float BrdfFitter::fit(const BrdfInputSamples& samples, FittingData& data, const 
     return error;
 }
 
-SimpleSingleBrdfFitter::SimpleSingleBrdfFitter(const brdf::LambertBasedBrdfModel& model) : BrdfFitter(model)
+SimpleSingleBrdfFitter::SimpleSingleBrdfFitter(const brdf::LambertBasedBrdfModel& model, FitMetric& metric)
 {
-    addStep(std::make_shared<NonlinearSpecularLobeFitStep>(model));
+    const auto lobe = std::make_shared<NonlinearSpecularLobeFitStep>(model, metric);
+    const auto colors = std::make_shared<ColorFittingStep>(model, metric);
+    std::shared_ptr<FresnelFittingStep> fresnel;
+    addStep(lobe);
     addStep(std::make_shared<AdjustColorByIntegralStep>());
     if (model.hasFresnel()) {
+        fresnel = std::make_shared<FresnelFittingStep>(model, metric);
+        fresnel->mark();
         addStep(std::make_shared<LinearCoefficientsFittingStep>(model));
         addStep(std::make_shared<AdjustColorByIntegralStep>());
-        addStep(std::make_shared<FresnelFittingStep>(model));
+        addStep(fresnel);
     }
-    addStep(std::make_shared<ColorFittingStep>(model));
-    addStep(std::make_shared<ComputeFittingErrorStep>(model));
+    addStep(colors);
+    addStep(std::make_shared<ComputeFittingErrorStep>(model, metric));
+    namedSteps_ = {{"roughness sampling", nullptr},
+                   {"specular lobe fitting", lobe},
+                   {"fresnel fitting", fresnel},
+                   {"color fitting", colors}};
 }
 
 } // namespace zel::fitting

@@ -14,68 +14,65 @@
 namespace zel::fitting {
 namespace {
 
-constexpr int kMaxUnknowns = 6;
-
 /// The colours that a system of equations asks for, the diffuse one first.
 struct Unknowns
 {
-    bool hasDiffuse;
-    bool hasSpecular;
+    size_t numChannels;
     bool isSpecularShared;
+    bool hasDiffuse = true;
+    bool hasSpecular = true;
 
-    int count() const { return 3 * hasDiffuse + (hasSpecular ? isSpecularShared ? 1 : 3 : 0); }
-    int specular(int channel) const { return 3 * hasDiffuse + (isSpecularShared ? 0 : channel); }
+    size_t numDiffuse() const { return hasDiffuse ? numChannels : 0; }
+    size_t count() const { return numDiffuse() + (!hasSpecular ? 0 : isSpecularShared ? 1 : numChannels); }
+    size_t specular(size_t channel) const { return numDiffuse() + (isSpecularShared ? 0 : channel); }
     bool areAll() const { return hasDiffuse && hasSpecular; }
 };
 
-/// What each unknown contributes to "row * colour", times `scale`.
-std::array<float, kMaxUnknowns> makeCoefficients(const Unknowns& unknowns, const Xyz& row,
-                                                 const BrdfTerms& terms, float scale)
+/// Writes what each unknown contributes to "row * colour", times `scale`.
+void writeCoefficients(const Unknowns& unknowns, const float* row, const BrdfTerms& terms, float scale,
+                       std::vector<float>& coefficients)
 {
-    std::array<float, kMaxUnknowns> coefficients{};
-    for (int c = 0; c < 3; ++c) {
+    coefficients.assign(unknowns.count(), 0.0f);
+    for (size_t c = 0; c < unknowns.numChannels; ++c) {
         if (unknowns.hasDiffuse)
             coefficients[c] = row[c] * terms.diffuse * scale;
         if (unknowns.hasSpecular)
             coefficients[unknowns.specular(c)] += row[c] * terms.specular * scale;
     }
-    return coefficients;
 }
 
-/// A colour that the unknowns are to give, as the eye compares them.
+/// A colour that the unknowns are to give.
 struct ColorTarget
 {
     BrdfTerms terms;
-    Xyz color;
-    float weight;
+    MetricSample seen;
 };
 
-/// The sample without the part whose colour is known.
-ColorTarget removeKnownPart(ColorTarget target, const Unknowns& unknowns, const FittingData& data)
+/// The brightness of the colours where a fit starts.
+struct MeanColors
+{
+    float diffuse;
+    float specular;
+};
+
+/// The sample without the part whose colour is known. `rest` holds what remains.
+ColorTarget removeKnownPart(ColorTarget target, const Unknowns& unknowns, const FittingData& data,
+                            const MeanColors& means, std::vector<float>& rest)
 {
     if (unknowns.areAll())
         return target;
-    for (int c = 0; c < 3; ++c)
-        target.color[c] -= unknowns.hasDiffuse ? target.terms.specular * data.specularColor[c]
-                                               : target.terms.diffuse * data.diffuseColor[c];
+    auto& [terms, seen] = target;
+    rest.assign(seen.channels.begin(), seen.channels.end());
+    for (size_t c = 0; c < rest.size(); ++c)
+        rest[c] -= unknowns.hasDiffuse ? terms.specular * data.specularColor[c]
+                                       : terms.diffuse * data.diffuseColor[c];
+    seen = {rest, seen.weight};
     if (unknowns.hasDiffuse) {
         // What the highlight outshines tells little of the diffuse colour.
-        const float share = meanOfChannels(data.specularColor) * target.terms.specular /
-                            std::max(0.01f, meanOfChannels(data.diffuseColor) * target.terms.diffuse);
-        target.weight *= std::exp(-0.5f * share * share);
+        const float share = means.specular * terms.specular / std::max(0.01f, means.diffuse * terms.diffuse);
+        seen.weight *= std::exp(-0.5f * share * share);
     }
     return target;
-}
-
-void addColorEquations(minimizer::LinearMinimizer& minimizer, const Unknowns& unknowns,
-                       const ColorTarget& target, size_t numTargets)
-{
-    const auto matrix = linearizeOpponentColor(target.color);
-    const Xyz seen = toOpponentColor(target.color);
-    const float scale = std::sqrt(target.weight) / static_cast<float>(numTargets);
-    for (int row = 0; row < 3; ++row)
-        minimizer.addEquation(makeCoefficients(unknowns, matrix[row], target.terms, scale).data(),
-                              seen[row] * scale);
 }
 
 /// Whether the samples tell both colours. They tell nothing of a part that hardly contributes to what is
@@ -85,27 +82,29 @@ struct VisibleParts
     bool diffuse = true;
     bool specular = true;
 };
-VisibleParts findVisibleParts(const std::vector<ColorTarget>& targets, const Unknowns& unknowns,
-                              double smallestShare, NamedValues& namedValues)
+VisibleParts findVisibleParts(const FitMetric& metric, const std::vector<ColorTarget>& targets,
+                              const Unknowns& unknowns, double smallestShare, NamedValues& namedValues)
 {
     constexpr float kSmallestTerm = 1e-5f;
 
-    std::array<float, kMaxUnknowns> sums{};
-    std::array<float, kMaxUnknowns> weights{};
+    const size_t numChannels = unknowns.numChannels;
+    std::vector<float> matrix(numChannels * numChannels);
+    std::vector<float> seen, weight;
+    std::vector<float> sums(unknowns.count()), weights(unknowns.count());
     for (const ColorTarget& target : targets) {
-        const float scale = std::sqrt(target.weight);
-        for (const Xyz& row : linearizeOpponentColor(target.color)) {
-            const auto seen = makeCoefficients(unknowns, row, target.terms, scale);
-            const auto weight = makeCoefficients(unknowns, row, {1.0f, 1.0f}, scale);
-            for (int i = 0; i < kMaxUnknowns; ++i) {
+        metric.linearMatrix(target.seen, matrix.data());
+        for (size_t row = 0; row < numChannels; ++row) {
+            writeCoefficients(unknowns, &matrix[row * numChannels], target.terms, 1.0f, seen);
+            writeCoefficients(unknowns, &matrix[row * numChannels], {1.0f, 1.0f}, 1.0f, weight);
+            for (size_t i = 0; i < sums.size(); ++i) {
                 sums[i] += std::abs(seen[i]);
                 weights[i] += std::abs(weight[i]);
             }
         }
     }
     VisibleParts visible;
-    for (int c = 0; c < 3; ++c) {
-        const int s = unknowns.specular(c);
+    for (size_t c = 0; c < numChannels; ++c) {
+        const size_t s = unknowns.specular(c);
         const float diffuse = sums[c] / weights[c];
         const float specular = sums[s] / weights[s];
         const float share = specular / (diffuse + specular);
@@ -122,19 +121,18 @@ VisibleParts findVisibleParts(const std::vector<ColorTarget>& targets, const Unk
 }
 
 /// What the samples tell that the options leave open.
-Unknowns chooseUnknowns(const ColorFitOptions& options, const std::vector<ColorTarget>& targets,
-                        float meanSpecular, NamedValues& namedValues)
+Unknowns chooseUnknowns(Unknowns unknowns, const ColorFitOptions& options, const FitMetric& metric,
+                        const std::vector<ColorTarget>& targets, float meanSpecular, NamedValues& namedValues)
 {
     constexpr float kNegligible = 1e-8f;
 
-    Unknowns unknowns{true, true, options.hasSharedSpecular};
     if (options.fixDiffuse) {
         unknowns.hasDiffuse = false;
     } else if (options.fixSpecular || meanSpecular < kNegligible) {
         unknowns.hasSpecular = false;
     } else {
         const VisibleParts visible =
-            findVisibleParts(targets, unknowns, options.relativeTermMinimum, namedValues);
+            findVisibleParts(metric, targets, unknowns, options.relativeTermMinimum, namedValues);
         unknowns.hasSpecular = visible.specular;
         unknowns.hasDiffuse = visible.diffuse || !visible.specular;
     }
@@ -145,6 +143,7 @@ Unknowns chooseUnknowns(const ColorFitOptions& options, const std::vector<ColorT
 // whose ratio depends on the angles of view and light.
 
 constexpr int kNumAngleClasses = 9;
+using AngleScales = std::array<double, kNumAngleClasses>;
 
 int computeAngularBin(const BrdfSampleRecord& sample)
 {
@@ -157,18 +156,18 @@ int computeAngularBin(const BrdfSampleRecord& sample)
 }
 
 /// How much brighter the colours of a class are. Classes without samples take over the value before them.
-std::array<double, kNumAngleClasses> computeIntegralScales(const std::vector<BrdfSampleRecord>& colors)
+AngleScales computeIntegralScales(const BrdfInputSamples& samples)
 {
     std::array<NamedValue, kNumAngleClasses> ratios;
-    for (const BrdfSampleRecord& sample : colors) {
-        const double mean = meanOfChannels({sample.channels[0], sample.channels[1], sample.channels[2]});
+    for (const BrdfSampleRecord& sample : samples.colors()) {
+        const double mean = samples.toScalar(sample.channels);
         const double scalar = sample.scalarValue;
         if (scalar > 0.001 && mean > 0.001 && mean / scalar > 0.5 && mean / scalar < 1.5)
             ratios[computeAngularBin(sample)].add(mean / scalar);
     }
     const auto first = std::ranges::find_if(ratios, [](const NamedValue& ratio) { return ratio.count > 0; });
     double scale = first == ratios.end() ? 1.0 : first->sum / first->count;
-    std::array<double, kNumAngleClasses> scales;
+    AngleScales scales;
     for (int i = 0; i < kNumAngleClasses; ++i) {
         if (ratios[i].count > 0)
             scale = ratios[i].sum / ratios[i].count;
@@ -177,27 +176,64 @@ std::array<double, kNumAngleClasses> computeIntegralScales(const std::vector<Brd
     return scales;
 }
 
-constexpr Xyz kMean{1.0f / 3.0f, 1.0f / 3.0f, 1.0f / 3.0f};
-
 struct Solution
 {
-    std::array<float, kMaxUnknowns> colors{};
+    std::vector<float> colors;
     float condition = -1.0f;
 };
 
-/// Nothing when there is no finite solution.
-std::optional<Solution> solve(minimizer::LinearMinimizer& minimizer)
+/// Linear equations for the unknown colours.
+class ColorEquations
 {
-    Solution solution;
-    try {
-        solution.condition = minimizer.solve(solution.colors.data());
-    } catch (const std::exception&) {
-        std::cout << "  [Color fitting] Warning: Least squares solve failed; using integral solution.\n";
-        return std::nullopt;
+public:
+    ColorEquations(const Unknowns& unknowns, size_t numEquations, bool nonNegative)
+        : unknowns_(unknowns), minimizer_(minimizer::createLinearMinimizer(static_cast<int64_t>(numEquations),
+                                                                           static_cast<int>(unknowns.count()),
+                                                                           nonNegative, !unknowns.areAll()))
+    {
     }
-    if (!std::ranges::all_of(solution.colors, [](float value) { return std::isfinite(value); }))
-        return std::nullopt;
-    return solution;
+
+    /// "row * colour = target", which counts `scale` times as much as others.
+    void add(const float* row, const BrdfTerms& terms, float target, float scale)
+    {
+        writeCoefficients(unknowns_, row, terms, scale, coefficients_);
+        minimizer_->addEquation(coefficients_.data(), target * scale);
+    }
+    /// Nothing when there is no finite solution.
+    std::optional<Solution> solve()
+    {
+        Solution solution{std::vector<float>(unknowns_.count())};
+        try {
+            solution.condition = minimizer_->solve(solution.colors.data());
+        } catch (const std::exception&) {
+            std::cout << "  [Color fitting] Warning: Least squares solve failed; using integral solution.\n";
+            return std::nullopt;
+        }
+        if (!std::ranges::all_of(solution.colors, [](float value) { return std::isfinite(value); }))
+            return std::nullopt;
+        return solution;
+    }
+
+private:
+    const Unknowns unknowns_;
+    const std::unique_ptr<minimizer::LinearMinimizer> minimizer_;
+    std::vector<float> coefficients_;
+};
+
+void addColorEquations(ColorEquations& equations, const Unknowns& unknowns, const FitMetric& metric,
+                       const std::vector<ColorTarget>& targets, const FittingData& data,
+                       const MeanColors& means)
+{
+    const size_t numChannels = unknowns.numChannels;
+    std::vector<float> rest, matrix(numChannels * numChannels), seen(numChannels);
+    for (const ColorTarget& whole : targets) {
+        const ColorTarget target = removeKnownPart(whole, unknowns, data, means, rest);
+        metric.linearMatrix(target.seen, matrix.data());
+        metric.linearTargets(target.seen, seen.data());
+        for (size_t row = 0; row < numChannels; ++row)
+            equations.add(&matrix[row * numChannels], target.terms, seen[row],
+                          1.0f / static_cast<float>(targets.size()));
+    }
 }
 
 /// The middle one; the upper of the two in an even number.
@@ -210,8 +246,10 @@ float medianOfValues(std::vector<float> values)
 
 } // namespace
 
-ColorFittingStep::ColorFittingStep(const brdf::LambertBasedBrdfModel& model, const ColorFitOptions& options)
-    : LinearColorFittingStep(model, options.useIntegralSamples, options.integralConfidence), options_(options)
+ColorFittingStep::ColorFittingStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
+                                   const ColorFitOptions& options)
+    : LinearColorFittingStep(model, metric, options.useIntegralSamples, options.integralConfidence),
+      options_(options)
 {
     if (options.viewAngleThreshold > 0.0)
         weights_.push_back(BrdfSampleWeightThresholdViewAngle{
@@ -222,7 +260,7 @@ void ColorFittingStep::run(const BrdfInputSamples& samples, FittingData& data)
 {
     report_.namedValues.clear();
     prepareSampleTerms(samples, data);
-    std::vector<float> residuals(samples.colors().size(), std::numeric_limits<float>::infinity());
+    std::vector<float> residuals;
     report_.error = fitColors(samples, data, {}, &residuals);
     if (options_.useRansac)
         report_.error = fitRansac(samples, data, residuals, report_.error);
@@ -237,7 +275,7 @@ float ColorFittingStep::fitColors(const BrdfInputSamples& samples, FittingData& 
         refineColors(samples, data);
     else if (!fitColorsLinear(samples, data, subset))
         data.error = -1.0f;
-    return computeColorError(samples, data, residuals);
+    return computeColorError(data, residuals);
 }
 
 bool ColorFittingStep::fitColorsLinear(const BrdfInputSamples& samples, FittingData& data,
@@ -250,54 +288,49 @@ bool ColorFittingStep::fitColorsLinear(const BrdfInputSamples& samples, FittingD
     if (model_.hasSheen())
         throw std::runtime_error("linear color fitting is not implemented for Brdfs with sheen lobe.");
     std::vector<ColorTarget> targets;
-    const auto addTarget = [&](size_t i) {
-        const std::vector<float>& color = samples.colors()[i].channels;
-        targets.push_back({colorTerms_[i].terms, {color[0], color[1], color[2]}, colorTerms_[i].weight});
-    };
-    for (size_t i = 0; subset.empty() && i < colorTerms_.size(); ++i)
-        addTarget(i);
+    for (size_t i = 0; subset.empty() && i < colorTerms_.terms.size(); ++i)
+        targets.push_back({colorTerms_.terms[i], colorTerms_.seen[i]});
     for (const size_t i : subset)
-        addTarget(i);
+        targets.push_back({colorTerms_.terms[i], colorTerms_.seen[i]});
 
-    const int most = Unknowns{true, true, options_.hasSharedSpecular}.count();
-    if (static_cast<int64_t>(3 * targets.size()) < int64_t{most} * options_.minimumEquationFactor)
+    const size_t numEquations = samples.maxChannels() * targets.size();
+    const Unknowns all{samples.maxChannels(), options_.hasSharedSpecular};
+    if (static_cast<int64_t>(numEquations) <
+        static_cast<int64_t>(all.count()) * options_.minimumEquationFactor)
         return false;
-    const float meanSpecular = meanOfChannels(data.specularColor);
-    const Unknowns unknowns = chooseUnknowns(options_, targets, meanSpecular, report_.namedValues);
+    const MeanColors means{samples.toScalar(data.diffuseColor), samples.toScalar(data.specularColor)};
+    const Unknowns unknowns =
+        chooseUnknowns(all, options_, metric_, targets, means.specular, report_.namedValues);
 
     const std::vector<BrdfSampleRecord>& brightnesses = samples.brightnesses();
-    const auto numIntegrals =
+    const size_t numIntegrals =
         useIntegralSamples_ ? std::ranges::count_if(brightnesses, &BrdfSampleRecord::hasPointLight) : 0;
     const bool keepsMean = unknowns.hasSpecular && (options_.keepMeanSpecular || samples.callerFlag());
-    const auto minimizer = minimizer::createLinearMinimizer(
-        static_cast<int64_t>(3 * targets.size()) + numIntegrals + keepsMean, unknowns.count(),
-        options_.solver == ColorFitOptions::Solver::NonNegative, !unknowns.areAll());
-
-    for (const ColorTarget& target : targets)
-        addColorEquations(*minimizer, unknowns, removeKnownPart(target, unknowns, data), targets.size());
-    if (numIntegrals > 0) {
-        const auto scales = computeIntegralScales(samples.colors());
-        for (size_t i = 0; i < static_cast<size_t>(numIntegrals); ++i) { // point lights come first
-            const auto& [terms, weight] = integralTerms_[i];
-            auto target = static_cast<float>(scales[computeAngularBin(brightnesses[i])] *
-                                             brightnesses[i].channels.front());
-            if (!unknowns.hasSpecular)
-                target -= terms.specular * meanSpecular;
-            if (!unknowns.hasDiffuse)
-                target -= terms.diffuse * meanOfChannels(data.diffuseColor);
-            const float scale = std::sqrt(weight) * kIntegralWeight / static_cast<float>(numIntegrals);
-            minimizer->addEquation(makeCoefficients(unknowns, kMean, terms, scale).data(), target * scale);
-        }
+    ColorEquations equations(unknowns, numEquations + numIntegrals + keepsMean,
+                             options_.solver == ColorFitOptions::Solver::NonNegative);
+    addColorEquations(equations, unknowns, metric_, targets, data, means);
+    const std::vector<float> channelWeights = samples.channelWeights();
+    const auto scales = numIntegrals > 0 ? computeIntegralScales(samples) : AngleScales();
+    for (size_t i = 0; i < numIntegrals; ++i) { // point lights come first
+        const BrdfTerms& terms = integralTerms_.terms[i];
+        auto target =
+            static_cast<float>(scales[computeAngularBin(brightnesses[i])] * brightnesses[i].channels.front());
+        if (!unknowns.hasSpecular)
+            target -= terms.specular * means.specular;
+        if (!unknowns.hasDiffuse)
+            target -= terms.diffuse * means.diffuse;
+        equations.add(channelWeights.data(), terms, target,
+                      std::sqrt(integralTerms_.seen[i].weight) * kIntegralWeight /
+                          static_cast<float>(numIntegrals));
     }
     if (keepsMean)
-        minimizer->addEquation(makeCoefficients(unknowns, kMean, {0.0f, 1.0f}, kMeanWeight).data(),
-                               meanSpecular * kMeanWeight);
+        equations.add(channelWeights.data(), {0.0f, 1.0f}, means.specular, kMeanWeight);
 
-    const auto solution = solve(*minimizer);
+    const auto solution = equations.solve();
     ++report_.iterations;
     if (!solution || (!unknowns.areAll() && solution->condition > kLargestCondition))
         return false;
-    for (int c = 0; c < 3; ++c) {
+    for (size_t c = 0; c < all.numChannels; ++c) {
         if (unknowns.hasDiffuse)
             data.diffuseColor[c] = solution->colors[c];
         if (unknowns.hasSpecular)
@@ -332,7 +365,7 @@ float ColorFittingStep::fitRansac(const BrdfInputSamples& samples, FittingData& 
     for (int guess = 0; guess < numGuesses; ++guess) {
         for (size_t i = 1; i < valid.size(); ++i)
             std::swap(valid[i], valid[std::uniform_int_distribution<size_t>(0, i)(random)]);
-        std::vector<float> distances(residuals.size(), std::numeric_limits<float>::infinity());
+        std::vector<float> distances;
         fitColors(samples, data, {valid.begin(), valid.begin() + kNumSamples}, &distances);
         Subset agreeing;
         for (size_t i = 0; i < distances.size(); ++i)

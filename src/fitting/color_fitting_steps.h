@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "fitting/brdf_terms.h"
 #include "fitting/scalar_fitting_steps.h"
 
@@ -29,38 +31,38 @@ struct ColorFitOptions
 class LinearColorFittingStep : public ModelFittingStep
 {
 public:
-    LinearColorFittingStep(const brdf::LambertBasedBrdfModel& model, bool useIntegralSamples,
-                           bool integralConfidence)
-        : ModelFittingStep(model), useIntegralSamples_(useIntegralSamples),
+    LinearColorFittingStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
+                           bool useIntegralSamples, bool integralConfidence)
+        : ModelFittingStep(model, metric), useIntegralSamples_(useIntegralSamples),
           integralConfidence_(integralConfidence)
     {
     }
 
 protected:
+    /// A list of samples with what the model has to say of each. Valid while the samples are.
     struct SampleTerms
     {
-        BrdfTerms terms;
-        float weight;
-
-        bool isActive() const { return weight > 1e-5f; }
+        std::vector<BrdfTerms> terms;
+        MetricSamples seen;
     };
 
-    /// Throws std::runtime_error for samples whose colours the metric doesn't know.
+    /// Throws std::runtime_error for samples that the metric doesn't know.
     void prepareSampleTerms(const BrdfInputSamples& samples, const FittingData& data);
-    /// How far the colours of model and samples are apart: 0 when they agree. `residuals` may be null;
-    /// samples without weight keep theirs.
-    float computeColorError(const BrdfInputSamples& samples, const FittingData& data,
-                            std::vector<float>* residuals) const;
+    /// How far the colours of model and samples are apart: 0 when they agree. `distances`, unless it is null,
+    /// gets that of each sample, and infinity for those without weight.
+    float computeColorError(const FittingData& data, std::vector<float>* distances);
     /// The same for the samples of brightness.
-    float computeIntegralError(const BrdfInputSamples& samples, const FittingData& data) const;
+    float computeIntegralError(const FittingData& data);
 
     const bool useIntegralSamples_;
-    std::vector<SampleTerms> colorTerms_;
-    std::vector<SampleTerms> integralTerms_;
+    SampleTerms colorTerms_;
+    SampleTerms integralTerms_;
 
 private:
-    std::vector<SampleTerms> computeSampleTerms(const std::vector<BrdfSampleRecord>& samples,
-                                                const FittingData& data) const;
+    SampleTerms computeSampleTerms(const std::vector<BrdfSampleRecord>& records,
+                                   const BrdfInputSamples& samples, const FittingData& data) const;
+    float computeChannelError(SampleTerms& samples, size_t channel, const std::array<float, 3>& coefficients,
+                              std::vector<float>* distances) const;
 
     const bool integralConfidence_;
 };
@@ -69,7 +71,8 @@ private:
 class ColorFittingStep final : public LinearColorFittingStep
 {
 public:
-    explicit ColorFittingStep(const brdf::LambertBasedBrdfModel& model, const ColorFitOptions& options = {});
+    ColorFittingStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
+                     const ColorFitOptions& options = {});
 
 private:
     using Subset = std::vector<size_t>; ///< of the colour samples; an empty one stands for all
@@ -90,8 +93,9 @@ class ComputeFittingErrorStep final : public LinearColorFittingStep
 {
 public:
     /// `integralWeight` is the share of the error of the samples of brightness.
-    explicit ComputeFittingErrorStep(const brdf::LambertBasedBrdfModel& model, double integralWeight = 0.0)
-        : LinearColorFittingStep(model, true, false), integralWeight_(integralWeight)
+    ComputeFittingErrorStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
+                            double integralWeight = 0.0)
+        : LinearColorFittingStep(model, metric, true, false), integralWeight_(integralWeight)
     {
     }
 

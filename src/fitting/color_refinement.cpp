@@ -9,10 +9,10 @@ namespace {
 class ColorFitCostFunction final : public minimizer::NonlinearCostFunction
 {
 public:
-    ColorFitCostFunction(const brdf::LambertBasedBrdfModel& model,
-                         const std::vector<BrdfSampleRecord>& samples, const FittingData& data,
-                         bool hasSharedSpecular)
-        : model_(model), samples_(samples), current_(data), hasSharedSpecular_(hasSharedSpecular)
+    ColorFitCostFunction(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+                         const BrdfInputSamples& samples, const FittingData& data, bool hasSharedSpecular)
+        : model_(model), metric_(metric), samples_(samples), seen_(metric, samples.colors()),
+          channelWeights_(samples.channelWeights()), current_(data), hasSharedSpecular_(hasSharedSpecular)
     {
     }
 
@@ -20,7 +20,7 @@ public:
     {
         std::vector<float> x(data.diffuseColor.begin(), data.diffuseColor.end());
         if (hasSharedSpecular_)
-            x.push_back(meanOfChannels(data.specularColor));
+            x.push_back(samples_.toScalar(data.specularColor));
         else
             x.insert(x.end(), data.specularColor.begin(), data.specularColor.end());
         if (model_.hasSheen())
@@ -29,28 +29,29 @@ public:
     }
     void unpackParameters(const float* x, FittingData& data) const
     {
-        // A colour's mean is at most 1, so that one channel may reach three times that.
         const auto limit = [](float value, float upper) {
             return brdf::transformBoundedParameter(value, 0.0f, upper, brdf::BoundMapping::Reflect);
         };
+        // It is a colour's brightness that has the limit. Alone, a channel may reach more.
+        const auto limitColor = [&](std::vector<float>& color, float brightest) {
+            for (size_t c = 0; c < color.size(); ++c)
+                color[c] = limit(*x++, brightest / channelWeights_[c]);
+        };
         const float specularLimit = model_.getSpecularUpperLimit(-1.0f);
-        for (float& channel : data.diffuseColor)
-            channel = limit(*x++, 3.0f);
+        limitColor(data.diffuseColor, 1.0f);
         if (hasSharedSpecular_)
-            data.specularColor.fill(limit(*x++, specularLimit));
+            std::ranges::fill(data.specularColor, limit(*x++, specularLimit));
         else
-            for (float& channel : data.specularColor)
-                channel = limit(*x++, 3.0f * specularLimit);
+            limitColor(data.specularColor, specularLimit);
         if (model_.hasSheen())
-            for (float& channel : data.sheenColor)
-                channel = limit(*x++, 3.0f);
+            limitColor(data.sheenColor, 1.0f);
     }
 
     void setParameters(const float* x) override { unpackParameters(x, current_); }
-    int64_t getNumResiduals() const override { return static_cast<int64_t>(samples_.size()) + kNumZeros; }
-    void evaluateResiduals(float* out, int) override
+    int64_t getNumResiduals() const override { return static_cast<int64_t>(seen_.size()) + kNumZeros; }
+    void evaluateResiduals(float* out, int blockSize) override
     {
-        Xyz diffuse = current_.diffuseColor;
+        std::vector<float> diffuse = current_.diffuseColor;
         for (float& channel : diffuse)
             channel *= current_.diffuseFactor;
         brdf::TexelParameters texel;
@@ -62,20 +63,19 @@ public:
         texel.fresnel = current_.fresnelOrNull();
         texel.sheenColor = current_.sheenColor.data();
         texel.sheenLobe = current_.sheenLobe.empty() ? nullptr : current_.sheenLobe.data();
-        for (const BrdfSampleRecord& sample : samples_) {
-            Xyz seen{};
+        std::vector<float> color(diffuse.size()), model(diffuse.size());
+        for (size_t i = 0; i < seen_.size(); ++i) {
+            const BrdfSampleRecord& sample = samples_.colors()[i];
+            std::ranges::fill(model, 0.0f);
             for (const auto& [direction, weight] : sample.lights) {
-                Xyz color;
                 model_.evaluateBrdfTermsBatch(texel, direction, sample.view, color.data(), color.size());
-                for (int c = 0; c < 3; ++c)
-                    seen[c] += weight * color[c];
+                for (size_t c = 0; c < color.size(); ++c)
+                    model[c] += weight * color[c];
             }
-            const Xyz actual = xyzToLab(seen);
-            const Xyz expected = xyzToLab({sample.channels[0], sample.channels[1], sample.channels[2]});
-            for (int c = 0; c < 3; ++c)
-                *out++ = sample.weight * (actual[c] - expected[c]);
+            metric_.computeResiduals(seen_[i], model.data(), out);
+            out += blockSize;
         }
-        std::fill_n(out, 3 * kNumZeros, 0.0f);
+        std::fill_n(out, kNumZeros * blockSize, 0.0f);
     }
 
 private:
@@ -83,7 +83,10 @@ private:
     static constexpr int kNumZeros = 2;
 
     const brdf::LambertBasedBrdfModel& model_;
-    const std::vector<BrdfSampleRecord>& samples_;
+    const FitMetric& metric_;
+    const BrdfInputSamples& samples_;
+    const MetricSamples seen_;
+    const std::vector<float> channelWeights_;
     FittingData current_;
     const bool hasSharedSpecular_;
 };
@@ -94,9 +97,10 @@ void ColorFittingStep::refineColors(const BrdfInputSamples& samples, FittingData
 {
     constexpr int kMaxEvaluations = 200; // for each parameter
 
-    ColorFitCostFunction cost(model_, samples.colors(), data, options_.hasSharedSpecular);
+    ColorFitCostFunction cost(model_, metric_, samples, data, options_.hasSharedSpecular);
     std::vector<float> x = cost.packParameters(data);
-    report_.iterations += minimizer::createNonlinearMinimizer(cost, static_cast<int>(x.size()), 3)
+    report_.iterations += minimizer::createNonlinearMinimizer(cost, static_cast<int>(x.size()),
+                                                              static_cast<int>(samples.maxChannels()))
                               ->minimize(x.data(), kTolerance, kMaxEvaluations);
     cost.unpackParameters(x.data(), data);
 }

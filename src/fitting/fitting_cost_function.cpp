@@ -2,26 +2,25 @@
 
 namespace zel::fitting {
 
-FittingCostFunction::FittingCostFunction(const brdf::LambertBasedBrdfModel& model,
+FittingCostFunction::FittingCostFunction(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
                                          const BrdfInputSamples& samples, const FittingData& data)
-    : model_(model), directions_(model, samples.brightnesses(), data),
-      roughnessRange_(samples.majorityFlag() ? 1 : 0)
+    : model_(model), metric_(metric), directions_(model, samples.brightnesses(), data),
+      seen_(metric, samples.brightnesses()), roughnessRange_(samples.majorityFlag() ? 1 : 0)
 {
-    targets_.reserve(samples.brightnesses().size());
-    for (const BrdfSampleRecord& sample : samples.brightnesses())
-        targets_.push_back({lightness(sample.channels.front()), sample.weight});
 }
 
 float* FittingCostFunction::evaluateSamples(float diffuse, float specular, const float* lobe,
                                             const float* fresnel, float weight, float* out) const
 {
-    for (size_t i = 0; i < targets_.size(); ++i) {
-        float brightness = 0.0f;
+    for (size_t i = 0; i < seen_.size(); ++i) {
+        out[i] = 0.0f;
         for (const brdf::GeometryRecord& light : directions_[i])
-            brightness += model_.evaluateGeometryRecord(diffuse, specular, lobe, fresnel, light);
-        *out++ = weight * targets_[i].weight * (lightness(brightness) - targets_[i].lightness);
+            out[i] += model_.evaluateGeometryRecord(diffuse, specular, lobe, fresnel, light);
     }
-    return out;
+    // In the loop above, model and metric would wait for each other.
+    for (size_t i = 0; i < seen_.size(); ++i)
+        out[i] = weight * metric_.computeChannelResidual(seen_[i], 0, out[i]);
+    return out + seen_.size();
 }
 
 } // namespace zel::fitting

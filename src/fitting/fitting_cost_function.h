@@ -1,7 +1,7 @@
 #pragma once
 
 #include "fitting/brdf_terms.h"
-#include "fitting/samples.h"
+#include "fitting/fit_metric.h"
 #include "minimizer/nonlinear_minimizer.h"
 
 namespace zel::fitting {
@@ -9,15 +9,15 @@ namespace zel::fitting {
 inline constexpr float kTolerance = 1e-12f;
 inline constexpr int kEvaluationFactor = 5000;
 
-/// What the nonlinear fits share: they compare the brightness of model and samples as the eye sees it.
+/// What the nonlinear fits share: they compare the brightness of model and samples.
 class FittingCostFunction : public minimizer::NonlinearCostFunction
 {
 public:
     void setParameters(const float* x) final { x_ = x; }
 
 protected:
-    FittingCostFunction(const brdf::LambertBasedBrdfModel& model, const BrdfInputSamples& samples,
-                        const FittingData& data);
+    FittingCostFunction(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+                        const BrdfInputSamples& samples, const FittingData& data);
 
     /// Writes one residual a sample, times `weight`, and answers the place behind them.
     float* evaluateSamples(float diffuse, float specular, const float* lobe, const float* fresnel,
@@ -30,13 +30,9 @@ protected:
     const float* x_ = nullptr;
 
 private:
+    const FitMetric& metric_;
     PackedSamples directions_;
-    struct Target
-    {
-        float lightness;
-        float weight;
-    };
-    std::vector<Target> targets_;
+    MetricSamples seen_;
     uint32_t roughnessRange_;
 };
 

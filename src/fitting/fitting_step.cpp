@@ -1,5 +1,6 @@
 #include "fitting/fitting_step.h"
 
+#include <algorithm>
 #include <chrono>
 #include <ostream>
 
@@ -17,13 +18,31 @@ float FittingStep::execute(const BrdfInputSamples& samples, FittingData& data)
         BrdfInputSamples weighted = samples;
         BrdfSampleWeightingScheme scheme = samples.getWeightingScheme();
         scheme.insert(scheme.end(), weights_.begin(), weights_.end());
-        weighted.setWeightingScheme(std::move(scheme));
+        weighted.setWeightingScheme(std::move(scheme), &data);
         run(weighted, data);
     }
     if (report_.error > 0.0f)
         data.error = report_.error;
     report_.elapsedSeconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     return report_.error;
+}
+
+void MultiStep::setSharedData(const BrdfInputParameters* parameters)
+{
+    for (const auto& step : steps_)
+        step->setSharedData(parameters);
+}
+
+void MultiStep::setConcurrency(int numTasks)
+{
+    FittingStep::setConcurrency(numTasks);
+    for (const auto& step : steps_)
+        step->setConcurrency(numTasks);
+}
+
+bool MultiStep::isMarked() const
+{
+    return std::ranges::any_of(steps_, [](const auto& step) { return step->isMarked(); });
 }
 
 void MultiStep::run(const BrdfInputSamples& samples, FittingData& data)
@@ -33,16 +52,17 @@ void MultiStep::run(const BrdfInputSamples& samples, FittingData& data)
             report_.error = error;
 }
 
-void AdjustColorByIntegralStep::run(const BrdfInputSamples&, FittingData& data)
+void AdjustColorByIntegralStep::run(const BrdfInputSamples& samples, FittingData& data)
 {
-    const auto scale = [](Xyz& color, float mean) {
-        const float current = meanOfChannels(color);
+    const auto scale = [&](std::vector<float>& color, float brightness) {
+        const float current = samples.toScalar(color);
         for (float& channel : color)
-            channel = current > 1e-6f ? channel * mean / current : mean;
+            channel = current > 1e-6f ? channel * brightness / current : brightness;
     };
     scale(data.diffuseColor, data.diffuseScale);
     scale(data.specularColor, data.specularScale);
-    scale(data.sheenColor, data.sheenScale);
+    if (!data.sheenColor.empty())
+        scale(data.sheenColor, data.sheenScale);
 }
 
 void StreamDumpStep::run(const BrdfInputSamples& samples, FittingData& data)
@@ -65,7 +85,7 @@ void StreamDumpStep::run(const BrdfInputSamples& samples, FittingData& data)
     out << '\t' << samples.colors().size();
 
     for (const BrdfSampleRecord& sample : samples.colors()) {
-        Xyz seen{};
+        std::vector<float> seen(data.diffuseColor.size());
         for (const auto& [direction, weight] : sample.lights)
             for (size_t c = 0; c < seen.size(); ++c) {
                 float value;

@@ -19,6 +19,15 @@ public:
     /// Answers how far model and samples are apart, or 0 where the step doesn't ask that.
     float execute(const BrdfInputSamples& samples, FittingData& data);
 
+    /// Parameters that the step holds at these values, whatever those of the data are, as far as it doesn't
+    /// fit them. They belong to the fitter; null for none.
+    virtual void setSharedData(const BrdfInputParameters* parameters) { sharedData_ = parameters; }
+    /// How many tasks the step may run at once.
+    virtual void setConcurrency(int numTasks) { concurrency_ = numTasks; }
+    /// For callers that look for certain steps of a chain.
+    void mark() { isMarked_ = true; }
+    virtual bool isMarked() const { return isMarked_; }
+
     /// How the last run went.
     struct Report
     {
@@ -33,15 +42,32 @@ public:
 protected:
     virtual void run(const BrdfInputSamples& samples, FittingData& data) = 0;
 
+    int concurrency() const { return concurrency_; }
+    /// What the step is to hold: of the fitter, or else of the data.
+    const BrdfInputParameters& getFixedParameters(const FittingData& data) const
+    {
+        return sharedData_ ? *sharedData_ : data;
+    }
+
     Report report_;
     BrdfSampleWeightingScheme weights_; ///< for this step alone, beside those of the samples
+
+private:
+    const BrdfInputParameters* sharedData_ = nullptr;
+    int concurrency_ = 1;
+    bool isMarked_ = false;
 };
 
-/// Runs other steps, one after the other.
+/// Runs other steps, one after the other, and hands on to them what it is told.
 class MultiStep final : public FittingStep
 {
 public:
     void addStep(std::shared_ptr<FittingStep> step) { steps_.push_back(std::move(step)); }
+
+    void setSharedData(const BrdfInputParameters* parameters) override;
+    void setConcurrency(int numTasks) override;
+    /// Whether any of the steps is.
+    bool isMarked() const override;
 
 private:
     void run(const BrdfInputSamples& samples, FittingData& data) override;

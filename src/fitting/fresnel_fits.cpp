@@ -14,9 +14,9 @@ namespace {
 class FresnelFitCostFunction final : public FittingCostFunction
 {
 public:
-    FresnelFitCostFunction(const brdf::LambertBasedBrdfModel& model, const BrdfInputSamples& samples,
-                           const FittingData& data)
-        : FittingCostFunction(model, samples, data), data_(data)
+    FresnelFitCostFunction(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+                           const BrdfInputSamples& samples, const FittingData& data)
+        : FittingCostFunction(model, metric, samples, data), data_(data)
     {
     }
 
@@ -109,7 +109,9 @@ void LinearCoefficientsFittingStep::run(const BrdfInputSamples& samples, Fitting
 
 void FresnelFittingStep::run(const BrdfInputSamples& samples, FittingData& data)
 {
-    FresnelFitCostFunction cost(model_, samples, data);
+    FittingData held = data;
+    static_cast<BrdfInputParameters&>(held) = getFixedParameters(data);
+    FresnelFitCostFunction cost(model_, metric_, samples, held);
     float variable = model_.fresnelToBoundedParameter(data.fresnel[0]);
     const auto minimizer = minimizer::createNonlinearMinimizer(cost, 1, 1);
     report_.iterations = minimizer->minimize(&variable, kTolerance, kEvaluationFactor);

@@ -4,11 +4,12 @@
 
 namespace zel::fitting {
 
-BrdfSampleTuples convertSamplesToFittingColorSpace(const measurement::Measurement& measurement)
+BrdfSampleTuples convertSamplesToFittingColorSpace(const measurement::Measurement& measurement,
+                                                   const color::ColorSpec& target)
 {
     BrdfSampleTuples samples;
     const measurement::SampleColorSpec* colorSpec = nullptr;
-    color::ColorTransformPointer toXyz;
+    color::ColorTransformPointer toTarget;
     for (const measurement::SamplePointer& sample : measurement.samples) {
         const auto* lamp = std::get_if<measurement::SingleDirection>(&sample->geometry->emitter);
         if (!lamp)
@@ -16,19 +17,18 @@ BrdfSampleTuples convertSamplesToFittingColorSpace(const measurement::Measuremen
         // Nearly always all samples have the same one.
         if (!colorSpec || *colorSpec != sample->colorSpec) {
             colorSpec = &sample->colorSpec;
-            toXyz =
-                measurement::createColorSpec(*colorSpec)->createTransformTo(*color::defaultXyzColorSpec());
+            toTarget = measurement::createColorSpec(*colorSpec)->createTransformTo(target);
         }
-        if (!toXyz) {
+        if (!toTarget) {
             ZEL_LOG(base::engineLogger, Error, "failed to convert to target color space");
             return {};
         }
         const std::span<const float> value = sample->getValue(0, 0);
-        BrdfSampleTuple record{
-            measurement::toVector3(lamp->direction), measurement::toVector3(sample->geometry->pickup), {}};
-        toXyz->apply({value.data(), value.data() + value.size(), value.size()},
-                     {record.color.data(), record.color.size()});
-        samples.push_back(record);
+        BrdfSampleTuple& record = samples.emplace_back(measurement::toVector3(lamp->direction),
+                                                       measurement::toVector3(sample->geometry->pickup),
+                                                       std::vector<float>(target.getNumChannels()));
+        toTarget->apply({value.data(), value.data() + value.size(), value.size()},
+                        {record.color.data(), record.color.size()});
     }
     return samples;
 }

@@ -1,10 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <numeric>
+#include <span>
 #include <vector>
 
 #include "brdf/vector3.h"
-#include "fitting/delta_e_metric.h"
 
 namespace zel::fitting {
 
@@ -14,14 +15,13 @@ struct BrdfSampleTuple
 {
     brdf::Vector3 light;
     brdf::Vector3 view;
-    Xyz color;
+    std::vector<float> color; ///< of any number of channels, such as those of a spectrum
 };
 using BrdfSampleTuples = std::vector<BrdfSampleTuple>;
 
-/// The brightness by which steps fit that know no colours.
-constexpr float meanOfChannels(const Xyz& color)
+inline float meanOfChannels(std::span<const float> color)
 {
-    return (color[0] + color[1] + color[2]) / 3.0f;
+    return std::accumulate(color.begin(), color.end(), 0.0f) / static_cast<float>(color.size());
 }
 
 /// A point of a lamp.
@@ -46,7 +46,7 @@ struct BrdfSampleRecord
 {
     brdf::Vector3 view;
     std::vector<LightSample> lights;
-    std::vector<float> channels = {}; ///< one or three
+    std::vector<float> channels = {}; ///< one, or those of a colour
     float baseWeight = 1.0f;
     float weight = 1.0f; ///< the base weight times those of the weighting schemes
 

@@ -9,42 +9,42 @@
 namespace zel::fitting {
 
 float computeWeight(const BrdfSampleWeightingScheme& scheme, const BrdfSampleRecord& record,
-                    const SampleTotals& totals)
+                    const WeightingContext& context)
 {
     double product = 1.0;
     for (const BrdfSampleWeight& weight : scheme)
-        product *= weight(record, totals);
+        product *= weight(record, context);
     return static_cast<float>(product);
 }
 
 float BrdfSampleWeightPointVsAreaLight::operator()(const BrdfSampleRecord& record,
-                                                   const SampleTotals& totals) const
+                                                   const WeightingContext& context) const
 {
-    if (totals.numPointLights == 0 || totals.numExtendedLights == 0)
+    if (context.numPointLights == 0 || context.numExtendedLights == 0)
         return 1.0f;
-    const auto numAll = static_cast<double>(totals.numPointLights + totals.numExtendedLights);
-    const auto point = static_cast<float>(std::sqrt(numAll / static_cast<double>(totals.numPointLights)));
-    const auto area = static_cast<float>(std::sqrt(numAll / static_cast<double>(totals.numExtendedLights)));
+    const auto numAll = static_cast<double>(context.numPointLights + context.numExtendedLights);
+    const auto point = static_cast<float>(std::sqrt(numAll / static_cast<double>(context.numPointLights)));
+    const auto area = static_cast<float>(std::sqrt(numAll / static_cast<double>(context.numExtendedLights)));
     return (record.hasPointLight() ? point : area) * 2.0f / (point + area);
 }
 
 float BrdfSampleWeightPointLightCutOff::operator()(const BrdfSampleRecord& record,
-                                                   const SampleTotals& totals) const
+                                                   const WeightingContext& context) const
 {
-    if (totals.numExtendedLights == 0 || !record.hasPointLight())
+    if (context.numExtendedLights == 0 || !record.hasPointLight())
         return 1.0f;
     const bool cutsValues = valueCutOff > 0.0f;
     if (record.channels.size() <= 1)
         return cutsValues && record.channels.front() > valueCutOff ? 0.0f : 1.0f;
     const bool cutsRatios = ratioCutOff > 0.0f;
     const bool isDim = cutsValues && valueCutOff >= record.scalarValue;
-    const bool isLikeExtended = cutsRatios && ratioCutOff * totals.largestExtendedRatio >=
+    const bool isLikeExtended = cutsRatios && ratioCutOff * context.largestExtendedRatio >=
                                                   record.scalarValue / record.lights.front().direction.z;
     return isDim || isLikeExtended || !(cutsValues || cutsRatios) ? 1.0f : 0.0f;
 }
 
 float BrdfSampleWeightThresholdViewAngle::operator()(const BrdfSampleRecord& record,
-                                                     const SampleTotals&) const
+                                                     const WeightingContext&) const
 {
     return (threshold > brdf::angleOf(record.view.z)) != invert ? 1.0f : 0.0f;
 }
@@ -61,7 +61,7 @@ BrdfSampleWeightLLS::BrdfSampleWeightLLS(float thresholdAngle) : thresholdAngle_
     thresholdAngle_ = std::clamp(thresholdAngle, kLeast, kMost);
 }
 
-float BrdfSampleWeightLLS::operator()(const BrdfSampleRecord& record, const SampleTotals&) const
+float BrdfSampleWeightLLS::operator()(const BrdfSampleRecord& record, const WeightingContext&) const
 {
     if (record.hasPointLight())
         return 1.0f;

@@ -8,27 +8,29 @@
 
 namespace zel::fitting {
 
-/// What a weight may know of all samples.
-struct SampleTotals
+/// What a weight may know beside the sample.
+struct WeightingContext
 {
     size_t numPointLights = 0;
     size_t numExtendedLights = 0;
     /// The largest brightness over the cosine of its light, seen under an extended one.
     float largestExtendedRatio = std::numeric_limits<float>::infinity();
+    /// The fit so far, for the weights of its steps. Null for those of the samples.
+    const struct FittingData* data = nullptr;
 };
 
 /// How much a sample counts in a fit, from 0 on.
-using BrdfSampleWeight = std::function<float(const BrdfSampleRecord&, const SampleTotals&)>;
+using BrdfSampleWeight = std::function<float(const BrdfSampleRecord&, const WeightingContext&)>;
 /// Their product counts; an empty one is 1.
 using BrdfSampleWeightingScheme = std::vector<BrdfSampleWeight>;
 
 float computeWeight(const BrdfSampleWeightingScheme& scheme, const BrdfSampleRecord& record,
-                    const SampleTotals& totals);
+                    const WeightingContext& context);
 
 /// Gives the samples of point lights, and those of extended ones, the same say, however many there are.
 struct BrdfSampleWeightPointVsAreaLight
 {
-    float operator()(const BrdfSampleRecord& record, const SampleTotals& totals) const;
+    float operator()(const BrdfSampleRecord& record, const WeightingContext& context) const;
 };
 
 /// Beside extended lights, leaves out what point lights show too brightly. A cut-off of 0 is none.
@@ -37,7 +39,7 @@ struct BrdfSampleWeightPointLightCutOff
     float valueCutOff;
     float ratioCutOff; ///< in terms of what the extended lights show
 
-    float operator()(const BrdfSampleRecord& record, const SampleTotals& totals) const;
+    float operator()(const BrdfSampleRecord& record, const WeightingContext& context) const;
 };
 
 /// Leaves out views from this angle to the normal on, or with `invert` those before it.
@@ -46,7 +48,7 @@ struct BrdfSampleWeightThresholdViewAngle
     float threshold; ///< in radians
     bool invert = false;
 
-    float operator()(const BrdfSampleRecord& record, const SampleTotals& totals) const;
+    float operator()(const BrdfSampleRecord& record, const WeightingContext& context) const;
 };
 
 /// Leaves out line lights whose highlight lies too far from the normal.
@@ -56,7 +58,7 @@ public:
     /// In degrees from 1 to 90. Warns on standard output of an angle that it has to change.
     explicit BrdfSampleWeightLLS(float thresholdAngle);
 
-    float operator()(const BrdfSampleRecord& record, const SampleTotals& totals) const;
+    float operator()(const BrdfSampleRecord& record, const WeightingContext& context) const;
 
 private:
     float thresholdAngle_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 #include <stdexcept>
 
 namespace zel::fitting {
@@ -10,14 +11,7 @@ namespace {
 
 using brdf::Vector3;
 
-base::Matrix3 getTrichromaticTransformMatrix(const color::ColorSpec& from, const color::ColorSpec& to)
-{
-    const auto transform = from.createTransformTo(to);
-    const auto matrix = transform ? transform->getTrichromaticMatrix() : std::nullopt;
-    if (!matrix)
-        throw std::runtime_error("not a trichromatic transform");
-    return *matrix;
-}
+constexpr char kDifferentChannels[] = "all tuples must have the same number of spectral samples";
 
 template <class Real>
 Vector3 toVector3(const SourceVector<Real>& v)
@@ -60,8 +54,10 @@ BrdfSampleRecord makeRecord(const BrdfSampleSource<Real>& source, const BrdfSamp
         throw std::runtime_error("insufficient number of color channels!");
     const bool hasPointLight = descriptor.lightType == BrdfSampleDescriptor::PointLight;
     const bool hasOneChannel = descriptor.kind == BrdfSampleDescriptor::SingleChannel;
+    const bool hasThreeChannels = descriptor.kind == BrdfSampleDescriptor::Trichromatic;
     if (lights.weights.size() != lights.directions.size() ||
-        hasPointLight != (lights.directions.size() == 1) || sample.values.size() != (hasOneChannel ? 1u : 3u))
+        hasPointLight != (lights.directions.size() == 1) || (hasOneChannel && sample.values.size() != 1) ||
+        (hasThreeChannels && sample.values.size() != 3))
         throw std::runtime_error("a sample isn't what its descriptor says");
 
     BrdfSampleRecord record{.view = toVector3(sample.view),
@@ -75,6 +71,19 @@ BrdfSampleRecord makeRecord(const BrdfSampleSource<Real>& source, const BrdfSamp
         if (const std::vector<Real> values = source.getValues(companion); !values.empty())
             record.scalarValue = static_cast<float>(values.front());
     return record;
+}
+
+/// From the colour space of the source.
+template <class Real>
+void convertTrichromaticSample(const BrdfSampleSource<Real>& source, const BrdfSampleDescriptor& descriptor,
+                               const color::ColorSpec& target, std::vector<float>& channels)
+{
+    const color::ColorSpecPointer colorSpace = source.getColorSpace(descriptor);
+    if (!colorSpace)
+        throw std::runtime_error("no proper input colorspace set!");
+    const Xyz converted = base::multiplyVector3({channels[0], channels[1], channels[2]},
+                                                getTrichromaticTransformMatrix(*colorSpace, target));
+    channels.assign(converted.begin(), converted.end());
 }
 
 /// The largest brightness over the cosine of its light, of the samples that count.
@@ -94,13 +103,37 @@ float findLargestExtendedRatio(const std::vector<BrdfSampleRecord>& brightnesses
 
 } // namespace
 
-BrdfInputSamples::BrdfInputSamples(const SampleCutOffs& cutOffs, color::ColorSpecPointer colorSpec)
-    : colorSpec_(std::move(colorSpec)), defaultScheme_{
-                                            BrdfSampleWeightPointVsAreaLight{},
-                                            BrdfSampleWeightPointLightCutOff{cutOffs.value, cutOffs.ratio}}
+BrdfInputSamples::BrdfInputSamples(const SampleCutOffs& cutOffs, std::optional<FittingColorSpace> colorSpace,
+                                   std::vector<float> channelWeights)
+    : colorSpace_(std::move(colorSpace)),
+      channelWeights_(std::move(channelWeights)), defaultScheme_{BrdfSampleWeightPointVsAreaLight{},
+                                                                 BrdfSampleWeightPointLightCutOff{
+                                                                     cutOffs.value, cutOffs.ratio}}
 {
     if (cutOffs.llsThresholdAngle > 0.0f && cutOffs.llsThresholdAngle < 90.0f)
         defaultScheme_.push_back(BrdfSampleWeightLLS(cutOffs.llsThresholdAngle));
+}
+
+size_t BrdfInputSamples::maxChannels() const
+{
+    return colors_.empty() ? 1 : colors_.front().channels.size();
+}
+
+float BrdfInputSamples::toScalar(std::span<const float> color) const
+{
+    if (channelWeights_.empty() || color.size() <= 1)
+        return meanOfChannels(color);
+    if (color.size() != channelWeights_.size())
+        throw std::runtime_error("each channel needs a weight");
+    return std::inner_product(color.begin(), color.end(), channelWeights_.begin(), 0.0f);
+}
+
+std::vector<float> BrdfInputSamples::channelWeights() const
+{
+    const size_t numChannels = maxChannels();
+    return channelWeights_.empty() || numChannels == 1
+               ? std::vector(numChannels, 1.0f / static_cast<float>(numChannels))
+               : channelWeights_;
 }
 
 void BrdfInputSamples::clear()
@@ -108,22 +141,28 @@ void BrdfInputSamples::clear()
     weightingScheme_.clear();
     brightnesses_.clear();
     colors_.clear();
-    totals_ = {};
+    context_ = {};
     majorityFlag_ = callerFlag_ = false;
 }
 
 void BrdfInputSamples::buildSpectralTuples(const BrdfSampleTuples& tuples)
 {
     clear();
-    totals_.numPointLights = 2 * tuples.size();
+    if (std::ranges::any_of(tuples, [&](const BrdfSampleTuple& tuple) {
+            return tuple.color.size() != tuples.front().color.size();
+        }))
+        throw std::runtime_error(kDifferentChannels);
     for (const auto& [light, view, color] : tuples) {
-        const float brightness = meanOfChannels(color);
+        const float brightness = toScalar(color);
         const BrdfSampleRecord record{
             .view = view, .lights = {{light}}, .channels = {brightness}, .scalarValue = brightness};
         brightnesses_.push_back(record);
-        colors_.push_back(record);
-        colors_.back().channels.assign(color.begin(), color.end());
+        if (color.size() > 1) {
+            colors_.push_back(record);
+            colors_.back().channels = color;
+        }
     }
+    context_.numPointLights = brightnesses_.size() + colors_.size();
 }
 
 template <class Real>
@@ -140,21 +179,16 @@ void BrdfInputSamples::fillFromSource(const BrdfSampleSource<Real>& source,
     callerFlag_ = callerFlag;
 
     for (const BrdfSampleDescriptor& descriptor : descriptors) {
-        const bool isColor = descriptor.kind == BrdfSampleDescriptor::Trichromatic;
-        if (!isColor && descriptor.kind != BrdfSampleDescriptor::SingleChannel)
+        if (colorSpace_ && descriptor.kind == BrdfSampleDescriptor::MultiChannel)
             continue;
         BrdfSampleRecord record = makeRecord(source, descriptor);
         record.group = groups[descriptor.key];
-        if (isColor) {
-            const color::ColorSpecPointer colorSpace = source.getColorSpace(descriptor);
-            if (!colorSpace)
-                throw std::runtime_error("no proper input colorspace set!");
-            const std::vector<float>& stored = record.channels;
-            const Xyz converted = base::multiplyVector3(
-                {stored[0], stored[1], stored[2]}, getTrichromaticTransformMatrix(*colorSpace, *colorSpec_));
-            record.channels.assign(converted.begin(), converted.end());
-        }
-        ++(record.hasPointLight() ? totals_.numPointLights : totals_.numExtendedLights);
+        if (colorSpace_ && descriptor.kind == BrdfSampleDescriptor::Trichromatic)
+            convertTrichromaticSample(source, descriptor, *colorSpace_->colorSpec, record.channels);
+        const bool isColor = record.channels.size() > 1;
+        if (isColor && !colors_.empty() && record.channels.size() != maxChannels())
+            throw std::runtime_error(kDifferentChannels);
+        ++(record.hasPointLight() ? context_.numPointLights : context_.numExtendedLights);
         (isColor ? colors_ : brightnesses_).push_back(std::move(record));
     }
     for (auto* records : {&brightnesses_, &colors_})
@@ -165,7 +199,7 @@ void BrdfInputSamples::fillFromSource(const BrdfSampleSource<Real>& source,
     // count.
     const auto isExtended = std::not_fn(&BrdfSampleRecord::hasPointLight);
     if (std::ranges::any_of(brightnesses_, isExtended)) {
-        totals_.largestExtendedRatio = findLargestExtendedRatio(brightnesses_);
+        context_.largestExtendedRatio = findLargestExtendedRatio(brightnesses_);
         updateWeights();
     }
 }
@@ -175,18 +209,20 @@ template void BrdfInputSamples::fillFromSource(const BrdfSampleSource<float>&,
 template void BrdfInputSamples::fillFromSource(const BrdfSampleSource<double>&,
                                                std::span<const BrdfSampleDescriptor>, bool);
 
-void BrdfInputSamples::setWeightingScheme(BrdfSampleWeightingScheme scheme)
+void BrdfInputSamples::setWeightingScheme(BrdfSampleWeightingScheme scheme, const FittingData* data)
 {
     weightingScheme_ = std::move(scheme);
-    updateWeights();
+    updateWeights(data);
 }
 
-void BrdfInputSamples::updateWeights()
+void BrdfInputSamples::updateWeights(const FittingData* data)
 {
+    WeightingContext context = context_;
+    context.data = data;
     for (auto* records : {&brightnesses_, &colors_})
         for (BrdfSampleRecord& record : *records)
-            record.weight = computeWeight(defaultScheme_, record, totals_) * record.baseWeight *
-                            computeWeight(weightingScheme_, record, totals_);
+            record.weight = computeWeight(defaultScheme_, record, context) * record.baseWeight *
+                            computeWeight(weightingScheme_, record, context);
 }
 
 } // namespace zel::fitting

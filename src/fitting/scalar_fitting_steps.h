@@ -1,39 +1,65 @@
 #pragma once
 
+#include "fitting/fit_metric.h"
 #include "fitting/fitting_step.h"
 
 namespace zel::fitting {
 
 // Steps that know no colours: they fit the brightness of the samples.
 
-/// A step over one model, which belongs to the fitter's owner.
+/// A step over one model and one metric, which belong to the fitter's owner.
 class ModelFittingStep : public FittingStep
 {
 public:
-    explicit ModelFittingStep(const brdf::LambertBasedBrdfModel& model) : model_(model) {}
+    ModelFittingStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric)
+        : model_(model), metric_(metric)
+    {
+    }
 
 protected:
     const brdf::LambertBasedBrdfModel& model_;
+    FitMetric& metric_;
+};
+
+struct SpecularLobeFitOptions
+{
+    bool fitLobe = true;
+    bool fitFresnel = false;
+    bool singleScale = false; ///< there is no diffuse part
+    /// A specular colour that holds F0 never exceeds it, and no other one 1.
+    bool clampSpecularToFresnel = true;
 };
 
 /// The lobe parameters and both scales.
 class NonlinearSpecularLobeFitStep final : public ModelFittingStep
 {
 public:
-    using ModelFittingStep::ModelFittingStep;
+    NonlinearSpecularLobeFitStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
+                                 const SpecularLobeFitOptions& options = {})
+        : ModelFittingStep(model, metric), options_(options)
+    {
+    }
+
+    /// For iterations around the step: whether its last run has improved nothing.
+    bool breakIteration() const { return !hasImproved_; }
 
 private:
     void run(const BrdfInputSamples& samples, FittingData& data) override;
+
+    const SpecularLobeFitOptions options_;
+    bool hasImproved_ = false;
 };
 
-/// Both scales, and F0 where the model has one: the best of a few values.
-class LinearCoefficientsFittingStep final : public ModelFittingStep
+/// Both scales, and F0 where the model has one: the best of a few values. By plain squares, without a metric.
+class LinearCoefficientsFittingStep final : public FittingStep
 {
 public:
-    using ModelFittingStep::ModelFittingStep;
+    explicit LinearCoefficientsFittingStep(const brdf::LambertBasedBrdfModel& model) : model_(model) {}
 
 private:
     void run(const BrdfInputSamples& samples, FittingData& data) override;
+
+    const brdf::LambertBasedBrdfModel& model_;
 };
 
 /// F0 alone, starting from where it is.

@@ -9,6 +9,7 @@
 #include "base/logging.h"
 #include "brdf/brdf_model_factory.h"
 #include "fitting/brdf_fitter.h"
+#include "fitting/delta_e_metric.h"
 #include "fitting/model_presets.h"
 
 namespace zel::fitting {
@@ -41,8 +42,8 @@ bool isUsable(const BrdfSampleTuple& sample)
 
 bool isFinite(const FittingData& data)
 {
-    const Xyz& d = data.diffuseColor;
-    const Xyz& s = data.specularColor;
+    const std::vector<float>& d = data.diffuseColor;
+    const std::vector<float>& s = data.specularColor;
     return areFinite({d[0], d[1], d[2], s[0], s[1], s[2], data.lobe[0], data.fresnel[0]});
 }
 
@@ -60,9 +61,9 @@ FittingData makeStartValues(const SvbrdfFitStartValues& start)
     FittingData data;
     data.lobe = {limitStart(start.roughness, brdf::kRoughnessRanges[0])};
     data.fresnel = {kF0.limit(start.f0)};
-    data.diffuseColor = start.diffuse;
-    for (int c = 0; c < 3; ++c)
-        data.specularColor[c] = start.specular[c] * data.fresnel[0];
+    data.diffuseColor.assign(start.diffuse.begin(), start.diffuse.end());
+    for (const float channel : start.specular)
+        data.specularColor.push_back(channel * data.fresnel[0]);
     data.diffuseScale = limitStart(meanOfChannels(data.diffuseColor), kScale);
     data.specularScale = limitStart(meanOfChannels(data.specularColor), kScale);
     return data;
@@ -85,7 +86,7 @@ void storeValues(decode::Svbrdf& svbrdf, RepresentationParameter parameter, base
                                 std::move(levels), true);
 }
 
-void storeColor(decode::Svbrdf& svbrdf, RepresentationParameter parameter, const Xyz& color,
+void storeColor(decode::Svbrdf& svbrdf, RepresentationParameter parameter, std::span<const float> color,
                 const color::ColorSpecPointer& target)
 {
     std::vector<float> converted(target->getNumChannels());
@@ -178,7 +179,8 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
     // too bright or too sharp neither finds its way, but from a faint and rough one the third does.
     const SvbrdfFitStartValues unbounded{start.diffuse, start.specular, start.roughness, 1.0f};
     const SvbrdfFitStartValues faint{start.diffuse, {0.05f, 0.05f, 0.05f}, 0.3f, 1.0f};
-    SimpleSingleBrdfFitter fitter(*model);
+    DeltaEMetric metric;
+    SimpleSingleBrdfFitter fitter(*model, metric);
     FittingData data;
     float error = std::numeric_limits<float>::infinity();
     for (const SvbrdfFitStartValues& values : {start, unbounded, faint}) {

@@ -2,6 +2,7 @@
 
 #include "color/color_spec.h"
 #include "decode/svbrdf/svbrdf.h"
+#include "fitting/fitting_color_space.h"
 #include "fitting/sample_records.h"
 
 namespace zel::fitting {

@@ -16,7 +16,7 @@ TEST(BrdfFitter, WritesEachStepToAFileThatIsNamedAfterTheFit)
 {
     const test::TemporaryFolder folder;
     const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kGgxPreset));
-    BrdfFitter fitter(*model, true);
+    BrdfFitter fitter(true);
     fitter.addStep(std::make_shared<StreamDumpStep>("start", *model));
     fitter.addStep(std::make_shared<LambdaBasedFittingStep>([](const BrdfInputSamples&, FittingData& data) {
                        data.specularScale = 0.0f;
@@ -27,9 +27,10 @@ TEST(BrdfFitter, WritesEachStepToAFileThatIsNamedAfterTheFit)
     fitter.addStep(std::make_shared<StreamDumpStep>("end", *model));
 
     BrdfInputSamples samples;
-    samples.buildSpectralTuples({{{0, 0, 1}, {0, 0, 1}, {}}});
+    samples.buildSpectralTuples({{{0, 0, 1}, {0, 0, 1}, {0, 0, 0}}});
     FittingData data;
     data.diffuseColor = {0.5f, 0.25f, 0};
+    data.specularColor = {0, 0, 0};
     data.lobe = {0.5f};
     data.fresnel = {0.25f};
     data.error = 2;

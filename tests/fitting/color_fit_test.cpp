@@ -5,6 +5,7 @@
 #include "brdf/brdf_model_factory.h"
 #include "fitting/brdf_fitter.h"
 #include "fitting/color_fitting_steps.h"
+#include "fitting/delta_e_metric.h"
 #include "fitting/model_presets.h"
 #include "fitting/surface.h"
 
@@ -13,22 +14,24 @@ namespace {
 
 using Solver = ColorFitOptions::Solver;
 
-constexpr Xyz kDiffuse{0.3f, 0.2f, 0.05f};
-constexpr Xyz kSpecular{0.06f, 0.09f, 0.12f};
-constexpr Xyz kGrey{0.09f, 0.09f, 0.09f}; // as bright as the specular colour
+using Color = std::vector<float>;
+
+const Color kDiffuse{0.3f, 0.2f, 0.05f};
+const Color kSpecular{0.06f, 0.09f, 0.12f};
+const Color kGrey{0.09f, 0.09f, 0.09f}; // as bright as the specular colour
 constexpr int32_t kSheenPreset = 63;
 
 /// Everything but the colours is as the samples show it.
-FittingData makeStart(const brdf::LambertBasedBrdfModel& model)
+FittingData makeStart(const brdf::LambertBasedBrdfModel& model, size_t numChannels = 3)
 {
     FittingData data;
     data.lobe = {0.3f};
     data.fresnel = {0.2f};
     if (model.hasSheen())
         data.sheenLobe = {0.4f};
-    data.diffuseColor = {0.1f, 0.1f, 0.1f};
-    data.specularColor = kGrey;
-    data.sheenColor = {0.1f, 0.1f, 0.1f};
+    data.diffuseColor.assign(numChannels, 0.1f);
+    data.specularColor.assign(numChannels, 0.09f);
+    data.sheenColor.assign(numChannels, 0.1f);
     data.diffuseScale = 0.1f;
     data.specularScale = 0.09f;
     return data;
@@ -37,11 +40,11 @@ FittingData makeStart(const brdf::LambertBasedBrdfModel& model)
 struct ModelSurface
 {
     const brdf::LambertBasedBrdfModel& model;
-    Xyz diffuse = kDiffuse;
-    Xyz specular = kSpecular;
-    Xyz sheen = {0.2f, 0.15f, 0.1f};
+    Color diffuse = kDiffuse;
+    Color specular = kSpecular;
+    Color sheen = {0.2f, 0.15f, 0.1f};
 
-    Xyz reflect(const brdf::Vector3& light, const brdf::Vector3& view) const
+    Color reflect(const brdf::Vector3& light, const brdf::Vector3& view) const
     {
         const FittingData data = makeStart(model);
         brdf::TexelParameters texel;
@@ -51,26 +54,28 @@ struct ModelSurface
         texel.fresnel = data.fresnel.data();
         texel.sheenColor = sheen.data();
         texel.sheenLobe = data.sheenLobe.empty() ? nullptr : data.sheenLobe.data();
-        Xyz color;
-        model.evaluateBrdfTermsBatch(texel, light, view, color.data(), 3);
+        Color color(diffuse.size());
+        model.evaluateBrdfTermsBatch(texel, light, view, color.data(), color.size());
         return color;
     }
 };
 
-void expectNear(const Xyz& actual, const Xyz& expected, float tolerance)
+void expectNear(const Color& actual, const Color& expected, float tolerance)
 {
-    for (int c = 0; c < 3; ++c)
+    ASSERT_EQ(actual.size(), expected.size());
+    for (size_t c = 0; c < expected.size(); ++c)
         EXPECT_NEAR(actual[c], expected[c], tolerance) << c;
 }
 
 TEST(ColorFit, FindsTheColoursInEveryWay)
 {
+    DeltaEMetric metric;
     const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
     const struct
     {
         const char* name;
         ColorFitOptions options;
-        Xyz specular = kSpecular;
+        Color specular = kSpecular;
     } cases[] = {
         {"least squares", {.solver = Solver::LeastSquares}},
         {"not negative", {.solver = Solver::NonNegative}},
@@ -90,7 +95,7 @@ TEST(ColorFit, FindsTheColoursInEveryWay)
         BrdfInputSamples samples;
         samples.buildSpectralTuples(measure(ModelSurface{*model, kDiffuse, specular}, 75));
         FittingData data = makeStart(*model);
-        ColorFittingStep step(*model, options);
+        ColorFittingStep step(*model, metric, options);
         EXPECT_LT(step.execute(samples, data), 1e-3f);
         expectNear(data.diffuseColor, kDiffuse, 2e-3f);
         expectNear(data.specularColor, specular, 2e-3f);
@@ -102,54 +107,96 @@ TEST(ColorFit, FindsTheColoursInEveryWay)
     samples.buildSpectralTuples(measure(ModelSurface{*model}, 75));
     FittingData data = makeStart(*model);
     data.diffuseColor = kDiffuse;
-    ColorFittingStep(*model, {.fixDiffuse = true}).execute(samples, data);
+    ColorFittingStep(*model, metric, {.fixDiffuse = true}).execute(samples, data);
     EXPECT_EQ(data.diffuseColor, kDiffuse);
     expectNear(data.specularColor, kSpecular, 2e-3f);
 }
 
 TEST(ColorFit, KeepsColoursThatTheSamplesDoNotTell)
 {
+    DeltaEMetric metric;
     const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
     BrdfSampleTuples three = measure(ModelSurface{*model}, 75);
     three.resize(3);
     BrdfInputSamples samples;
     samples.buildSpectralTuples(three);
     FittingData data = makeStart(*model);
-    ColorFittingStep(*model).execute(samples, data);
+    ColorFittingStep(*model, metric).execute(samples, data);
     EXPECT_EQ(data.specularColor, kGrey);
     EXPECT_EQ(data.diffuseColor, makeStart(*model).diffuseColor);
     // Step by step, a single sample moves them.
     three.resize(1);
     samples.buildSpectralTuples(three);
-    EXPECT_LT(ColorFittingStep(*model, {.solver = Solver::Refinement}).execute(samples, data), 0.01f);
+    EXPECT_LT(ColorFittingStep(*model, metric, {.solver = Solver::Refinement}).execute(samples, data), 0.01f);
 }
 
 TEST(ColorFit, AddsASheenStepByStepOnly)
 {
+    DeltaEMetric metric;
     const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kSheenPreset));
     const ModelSurface cloth{*model};
     BrdfInputSamples samples;
     samples.buildSpectralTuples(measure(cloth, 75));
     FittingData data = makeStart(*model);
-    EXPECT_THROW(ColorFittingStep(*model).execute(samples, data), std::runtime_error);
-    ColorFittingStep(*model, {.solver = Solver::Refinement}).execute(samples, data);
+    EXPECT_THROW(ColorFittingStep(*model, metric).execute(samples, data), std::runtime_error);
+    ColorFittingStep(*model, metric, {.solver = Solver::Refinement}).execute(samples, data);
     expectNear(data.diffuseColor, kDiffuse, 0.01f);
     expectNear(data.specularColor, kSpecular, 0.01f);
     expectNear(data.sheenColor, cloth.sheen, 0.01f);
 }
 
+/// For spectra: compares each channel by its value.
+struct PlainMetric final : FitMetric
+{
+    float computeChannelResidual(const MetricSample& sample, size_t channel, float value) const override
+    {
+        return sample.weight * (value - sample.channels[channel]);
+    }
+    float linearScale(const MetricSample& sample, size_t) const override { return std::sqrt(sample.weight); }
+    float linearTarget(const MetricSample& sample, size_t channel) const override
+    {
+        return std::sqrt(sample.weight) * sample.channels[channel];
+    }
+};
+
+TEST(SimpleSingleBrdfFitter, FindsMaterialsWithAnyNumberOfChannels)
+{
+    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
+    DeltaEMetric perceived;
+    PlainMetric plain;
+    const std::pair<size_t, FitMetric&> cases[] = {{1, perceived}, {1, plain}, {3, perceived}, {31, plain}};
+    for (const auto& [numChannels, metric] : cases) {
+        SCOPED_TRACE(numChannels);
+        ModelSurface surface{*model, Color(numChannels), Color(numChannels), Color(numChannels)};
+        for (size_t c = 0; c < numChannels; ++c) {
+            const float wave = std::sin(0.3f * static_cast<float>(c));
+            surface.diffuse[c] = 0.3f + 0.2f * wave;
+            surface.specular[c] = 0.1f - 0.05f * wave;
+        }
+        BrdfInputSamples samples;
+        samples.buildSpectralTuples(measure(surface, 75));
+        FittingData data = makeStart(*model, numChannels);
+        data.lobe = {0.4f};
+        SimpleSingleBrdfFitter(*model, metric).fit(samples, data);
+        expectNear(data.diffuseColor, surface.diffuse, 3e-3f);
+        expectNear(data.specularColor, surface.specular, 3e-3f);
+        EXPECT_NEAR(data.lobe[0], makeStart(*model).lobe[0], 3e-3f);
+    }
+}
+
 TEST(SimpleSingleBrdfFitter, LetsNoF0LimitAHighlightWithoutAFresnelFactor)
 {
+    DeltaEMetric metric;
     constexpr int32_t kWardPreset = 6;
-    constexpr Xyz kBright{0.5f, 0.6f, 0.7f};
+    const Color bright{0.5f, 0.6f, 0.7f};
 
     const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kWardPreset));
     BrdfInputSamples samples;
-    samples.buildSpectralTuples(measure(ModelSurface{*model, kDiffuse, kBright}, 75));
+    samples.buildSpectralTuples(measure(ModelSurface{*model, kDiffuse, bright}, 75));
     FittingData data = makeStart(*model);
-    SimpleSingleBrdfFitter(*model).fit(samples, data);
+    SimpleSingleBrdfFitter(*model, metric).fit(samples, data);
     expectNear(data.diffuseColor, kDiffuse, 2e-3f);
-    expectNear(data.specularColor, kBright, 2e-3f);
+    expectNear(data.specularColor, bright, 2e-3f);
 }
 
 TEST(BrdfTerms, LobesAddUpToTheWholeSpecularTerm)

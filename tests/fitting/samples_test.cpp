@@ -122,14 +122,14 @@ TEST(BrdfSampleWeights, CountSamplesByTheirLightAndView)
     };
     const auto lamp = [&](float value) { return makeSample(0, 1, {value}, -1); };
     const auto color = [&](float scalar) { return makeSample(0, 1, {1, 1, 1}, scalar); };
-    const SampleTotals onlyPoints{4, 0};
-    const SampleTotals mixed{1, 3, 2.0f};
+    const WeightingContext onlyPoints{4, 0};
+    const WeightingContext mixed{1, 3, 2.0f};
     const double point = 2, area = std::sqrt(4.0 / 3.0);
     const struct
     {
         BrdfSampleWeight weight;
         BrdfSampleRecord sample;
-        SampleTotals totals;
+        WeightingContext context;
         double expected;
     } cases[] = {
         {BrdfSampleWeightPointVsAreaLight(), lamp(1), onlyPoints, 1},
@@ -148,7 +148,7 @@ TEST(BrdfSampleWeights, CountSamplesByTheirLightAndView)
         {BrdfSampleWeightLLS(20), makeSample(80, 2, {1}, -1), mixed, 0},
     };
     for (const auto& c : cases)
-        EXPECT_NEAR(c.weight(c.sample, c.totals), c.expected, 1e-6) << &c - cases;
+        EXPECT_NEAR(c.weight(c.sample, c.context), c.expected, 1e-6) << &c - cases;
     // Rounded up beyond 1, the view along the normal has no arc cosine.
     BrdfSampleRecord steep = lamp(1);
     steep.view.z = std::nextafter(1.0f, 2.0f);

@@ -41,7 +41,8 @@ struct Surface
     }
 };
 
-/// Samples of anything that reflects, from all sides up to `largestAngle` from the normal.
+/// Samples of anything that reflects, in any number of channels, from all sides up to `largestAngle` from the
+/// normal.
 template <class Reflector>
 BrdfSampleTuples measure(const Reflector& surface, double largestAngle)
 {
@@ -51,7 +52,8 @@ BrdfSampleTuples measure(const Reflector& surface, double largestAngle)
             for (double around = 0; around <= 180; around += 30) {
                 const brdf::Vector3 l = brdf::direction(light);
                 const brdf::Vector3 v = brdf::direction(view, around);
-                samples.push_back({l, v, surface.reflect(l, v)});
+                const auto color = surface.reflect(l, v);
+                samples.push_back({l, v, {color.begin(), color.end()}});
             }
     return samples;
 }
@@ -76,7 +78,7 @@ inline float difference(const BrdfSampleTuples& a, const BrdfSampleTuples& b)
     float differences = 0.0f;
     float sum = 0.0f;
     for (size_t i = 0; i < a.size(); ++i)
-        for (int c = 0; c < 3; ++c) {
+        for (size_t c = 0; c < a[i].color.size(); ++c) {
             differences += std::abs(a[i].color[c] - b[i].color[c]);
             sum += a[i].color[c];
         }
