@@ -23,11 +23,11 @@ constexpr uint64_t kSize = 1024;
 /// GGX with four textures.
 struct Material
 {
-    Material()
+    explicit Material(bool hasCoat = false)
     {
         test::ZelFileBuilder builder;
         test::MaterialBuilder material(builder);
-        const auto svbrdf = material.addSvbrdf();
+        const auto svbrdf = hasCoat ? addCoatedSvbrdf(material) : material.addSvbrdf();
         const auto fill = [](uint64_t numChannels, float least) {
             std::vector<float> values(kSize * kSize * numChannels);
             for (size_t i = 0; i < values.size(); ++i)
@@ -66,6 +66,17 @@ struct Material
         lobe = texelsOf(items::RepresentationParameter::SpecularLobes);
     }
 
+    static test::MaterialBuilder::Svbrdf addCoatedSvbrdf(test::MaterialBuilder& material)
+    {
+        const auto coat = material.addRepresentation("ClearCoatFilter", "SVBRDF");
+        material.set(coat, "IOR", {.values = {1.5f}});
+        const auto models = coat.group("@Input", "Svbrdf").group("@Operands", "Enumeration<Representation>");
+        const auto diffuse = models.group("0", "LambertDiffuseModel");
+        const auto specular = models.group("1", "GGXSpecularModel");
+        specular.set("Fresnel", true).set("FresnelVariant", "Schlick1994Normalized");
+        return {coat, diffuse, specular};
+    }
+
     std::unique_ptr<test::OpenedFile> file;
     container::ZelRepresentationNode* representation;
     std::unique_ptr<decode::CPUDecoder> decoder;
@@ -76,6 +87,11 @@ struct Material
 const Material& material()
 {
     static const Material material;
+    return material;
+}
+const Material& coatedMaterial()
+{
+    static const Material material(true);
     return material;
 }
 
@@ -101,20 +117,21 @@ const std::vector<Draw>& draws()
 
 constexpr Vector3 kView{0.48f, 0.36f, 0.8f};
 
-void sample(benchmark::State& state)
+void sample(benchmark::State& state, const Material& (*getMaterial)())
 {
-    material();
+    const decode::Sampler& sampler = *getMaterial().sampler;
     size_t i = 0;
     for (auto _ : state) {
         const Draw& draw = draws()[i++ % 4096];
         Vector3 light;
-        benchmark::DoNotOptimize(material().sampler->sample(draw.random, kView, {draw.u, draw.v}, light));
+        benchmark::DoNotOptimize(sampler.sample(draw.random, kView, {draw.u, draw.v}, light));
         benchmark::DoNotOptimize(light);
     }
     state.SetItemsProcessed(static_cast<int64_t>(state.iterations()));
 }
-BENCHMARK(sample);
-BENCHMARK(sample)->Threads(8)->UseRealTime();
+BENCHMARK_CAPTURE(sample, plain, material);
+BENCHMARK_CAPTURE(sample, coated, coatedMaterial);
+BENCHMARK_CAPTURE(sample, plain, material)->Threads(8)->UseRealTime();
 
 float sampleByHand(const Material& m, const Draw& draw, Vector3& light)
 {

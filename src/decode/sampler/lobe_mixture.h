@@ -20,8 +20,19 @@ struct LobeMixture
     const float* lobes = nullptr; ///< as reflectance models take them
     int numLobes = 1;
     bool isAnisotropic = false;
-    float coatIor = 1.0f;  ///< above 1 for a coat that bends light; `normal` is the coat's then
-    Vector3 innerNormal{}; ///< that of the lobes below such a coat
+
+    struct Lobe
+    {
+        float x, y, weight; ///< roughness along each tangent
+    };
+    /// As stored.
+    Lobe lobeAt(int index) const
+    {
+        const int numRoughnesses = isAnisotropic ? 2 : 1;
+        const bool hasWeight = numLobes > 1;
+        const float* values = lobes + index * (numRoughnesses + hasWeight);
+        return {values[0], values[numRoughnesses - 1], hasWeight ? values[numRoughnesses] : 1.0f};
+    }
 };
 
 // Half vectors of the two kinds of lobe, drawn by their slope. Slopes count in roughnesses along each
@@ -30,8 +41,6 @@ struct LobeMixture
 struct GgxFacets
 {
     static constexpr float kDefaultRoughness = 0.5f, kMaxRoughness = 1.0f;
-    /// Coats widen lobes up to this: the sides of such a one reach far enough.
-    static constexpr float kMaxCoatedRoughness = 0.3f;
 
     static float drawSlope(float random) { return std::sqrt(random / (1.0f - random)); }
     static float density(float squaredSlope, float area, float cosHalf)
@@ -49,7 +58,7 @@ struct GgxFacets
 
 struct WardFacets
 {
-    static constexpr float kDefaultRoughness = 0.3f, kMaxRoughness = 1e6f, kMaxCoatedRoughness = 1.0f;
+    static constexpr float kDefaultRoughness = 0.3f, kMaxRoughness = 1e6f;
 
     static float drawSlope(float random) { return std::sqrt(-std::log(std::max(random, 1e-8f))); }
     static float density(float squaredSlope, float area, float cosHalf)
@@ -68,8 +77,8 @@ struct WardFacets
     }
 };
 
-/// The mixture as it is seen from one side. Without `kBendsLight`, coats don't count, which is faster.
-template <class Facets, bool kBendsLight = false>
+/// The mixture as it is seen from one side.
+template <class Facets>
 class ViewedMixture
 {
 public:
@@ -79,9 +88,8 @@ public:
                                        : brdf::buildRotatedTangentFrame(mixture.normal, 0.0f)),
           view_(toLocal(view)), isVisible_(view_.z > 0.0f || view.z > 0.0f)
     {
-        if (!(view_.z > 0.0f) || (kBendsLight && mixture.coatIor > 1.0f && !enterCoat()))
+        if (!(view_.z > 0.0f))
             return;
-        numLobes_ = mixture.numLobes;
         widening_ = Facets::widen(view_.z);
         if (mixture.numLobes > 1) {
             totalWeight_ = 0.0f;
@@ -110,40 +118,12 @@ public:
     }
 
 private:
-    struct Lobe
-    {
-        float x, y, weight;
-        float middleX = 0.0f, middleY = 0.0f; ///< slopes
-    };
+    using Lobe = LobeMixture::Lobe;
 
     Vector3 toLocal(const Vector3& v) const
     {
         return {dotVector3(v, frame_.tangent), dotVector3(v, frame_.bitangent),
                 dotVector3(v, mixture_.normal)};
-    }
-
-    /// False when the lobes turn away from the view inside the coat.
-    bool enterCoat()
-    {
-        const float ior = mixture_.coatIor;
-        Vector3 inside = 1.0f / ior * view_;
-        inside.z = std::sqrt(1.0f - inside.x * inside.x - inside.y * inside.y);
-        innerNormal_ = toLocal(mixture_.innerNormal);
-        const float mirrored = brdf::reflectDirection(inside, innerNormal_).z;
-        cosInside_ = ior * (inside.z + mirrored);
-        squaredCosOutside_ = std::max(0.0f, 1.0f - ior * ior * (1.0f - mirrored * mirrored));
-        return innerNormal_.z > 0.0f && cosInside_ > 0.0f;
-    }
-    /// Light bends away from the normal where it leaves the coat, so that slopes look steeper from outside:
-    /// by the ratio of the cosines. Rough lobes also reflect light that leaves less flatly.
-    void leaveCoat(Lobe& lobe) const
-    {
-        const float spread = mixture_.coatIor * std::min(lobe.x, lobe.y);
-        const float factor = cosInside_ / (view_.z + std::sqrt(squaredCosOutside_ + spread));
-        lobe.middleX = factor * innerNormal_.x / innerNormal_.z;
-        lobe.middleY = factor * innerNormal_.y / innerNormal_.z;
-        lobe.x = std::max(lobe.x, std::min(factor * lobe.x, Facets::kMaxCoatedRoughness));
-        lobe.y = std::max(lobe.y, std::min(factor * lobe.y, Facets::kMaxCoatedRoughness));
     }
 
     /// A mirror's lobe would be missed by all light but its own, so there is a smallest roughness.
@@ -154,16 +134,10 @@ private:
     }
     Lobe lobeAt(int index) const
     {
-        const int numRoughnesses = mixture_.isAnisotropic ? 2 : 1;
-        const bool hasWeight = mixture_.numLobes > 1;
-        const float* values = mixture_.lobes + index * (numRoughnesses + hasWeight);
-        const float x = toRoughness(values[0]);
-        const float weight = hasWeight ? values[numRoughnesses] : 1.0f;
-        Lobe lobe{x, mixture_.isAnisotropic ? toRoughness(values[1]) : x,
-                  weight > 0.0f ? std::min(weight, 1.0f) : 0.0f};
-        if (kBendsLight && cosInside_ > 0.0f)
-            leaveCoat(lobe);
-        return lobe;
+        const auto [x, y, weight] = mixture_.lobeAt(index);
+        const float roughnessX = toRoughness(x);
+        return {roughnessX, mixture_.isAnisotropic ? toRoughness(y) : roughnessX,
+                weight > 0.0f ? std::min(weight, 1.0f) : 0.0f};
     }
     Lobe chooseLobe(float random) const
     {
@@ -201,42 +175,34 @@ private:
         // Hosts may spread one of the two numbers more evenly, and know which one is the angle.
         const float angle = 2.0f * brdf::kPi * (mixture_.isAnisotropic ? first : second);
         const float slope = Facets::drawSlope(mixture_.isAnisotropic ? second : first);
-        return brdf::normalizeVector3({lobe.middleX + slope * lobe.x * std::cos(angle),
-                                       lobe.middleY + slope * lobe.y * std::sin(angle), 1.0f});
+        return brdf::normalizeVector3(
+            {slope * lobe.x * std::cos(angle), slope * lobe.y * std::sin(angle), 1.0f});
     }
 
     float density(const Vector3& local, const Vector3& half) const
     {
-        const float cosViewHalf = dotVector3(half, view_);
-        constexpr float kLeast = 1e-6f; // for light and view on the horizon, where densities have no limit
-        if (!(local.z > 0.0f && half.z > kLeast && cosViewHalf > kLeast))
-            return diffuse_ * std::max(0.0f, local.z) * brdf::kInversePi;
+        const float ofDiffuse = diffuse_ * std::max(0.0f, local.z) * brdf::kInversePi;
+        if (!(local.z > 0.0f) || diffuse_ == 1.0f)
+            return ofDiffuse;
         float ofHalf = 0.0f;
-        for (int i = 0; i < numLobes_; ++i) {
+        for (int i = 0; i < mixture_.numLobes; ++i) {
             const Lobe lobe = lobeAt(i);
             if (lobe.weight == 0.0f)
                 continue;
-            const float shift = kBendsLight ? half.z : 0.0f;
-            const float x = (half.x - shift * lobe.middleX) / (half.z * lobe.x);
-            const float y = (half.y - shift * lobe.middleY) / (half.z * lobe.y);
+            const float x = half.x / (half.z * lobe.x), y = half.y / (half.z * lobe.y);
             ofHalf += lobe.weight / totalWeight_ * Facets::density(x * x + y * y, lobe.x * lobe.y, half.z);
         }
-        return diffuse_ * local.z * brdf::kInversePi + (1.0f - diffuse_) * ofHalf / (4.0f * cosViewHalf);
+        const float density = ofDiffuse + (1.0f - diffuse_) * ofHalf / (4.0f * dotVector3(half, view_));
+        return std::isfinite(density) ? density : 0.0f; // it isn't for light and view on the horizon
     }
 
     const LobeMixture& mixture_;
     const brdf::TangentFrame frame_;
     const Vector3 view_;
-    const bool isVisible_; ///< the view is above the surface, or at least above the texel's own horizon
-    int numLobes_ = 0;     ///< that the view sees
+    const bool isVisible_; ///< the view is above the surface's horizon or the texel's own
     float widening_ = 1.0f;
     float totalWeight_ = 1.0f;
     float diffuse_ = 1.0f; ///< also for a view from behind the texel, which sees no lobes
-
-    // For a coat that bends light.
-    Vector3 innerNormal_;
-    float cosInside_ = 0.0f;         ///< of the view and its mirror image, times the refractive index
-    float squaredCosOutside_ = 0.0f; ///< of the mirror image
 };
 
 } // namespace zel::decode

@@ -1,17 +1,19 @@
 #include "decode/sampler/svbrdf_sampler.h"
 
 #include <bit>
-#include <cstring>
+#include <utility>
 
 #include "base/logging.h"
-#include "decode/sampler/lobe_mixture.h"
+#include "brdf/clear_coat.h"
+#include "decode/sampler/coated_mixture.h"
 
 namespace zel::decode {
 namespace {
 
 using P = RepresentationParameter;
 
-template <class Facets, bool kBendsLight>
+/// Coats that bend light have a sampler of their own, since others are faster without them.
+template <class Facets, bool kHasRefractingCoat>
 class SvbrdfSampler final : public Sampler
 {
 public:
@@ -26,45 +28,44 @@ public:
                  Vector3& light) const override
     {
         float density = 0.0f;
-        withMixture(position, [&](const LobeMixture& mixture) {
-            density = ViewedMixture<Facets, kBendsLight>(mixture, view).sample(random, light);
-        });
+        withMixture(position, view, [&](const auto& mixture) { density = mixture.sample(random, light); });
         return density;
     }
 
     float pdf(const Vector3& light, const Vector3& view, const TexelPosition& position) const override
     {
         float density = 0.0f;
-        withMixture(position, [&](const LobeMixture& mixture) {
-            density = ViewedMixture<Facets, kBendsLight>(mixture, view).pdf(light);
-        });
+        withMixture(position, view, [&](const auto& mixture) { density = mixture.pdf(light); });
         return density;
     }
 
 private:
     template <class Use>
-    void withMixture(const TexelPosition& position, const Use& use) const
+    void withMixture(const TexelPosition& position, const Vector3& view, const Use& use) const
     {
         surface_->plan.withTexel(position, [&](const TexelView& texel) {
             const float rotation = *texel[TexelPart::Rotation];
-            // Nothing bends light more. A texel may hold infinity.
-            const float coatIor = kBendsLight ? std::min(*texel[TexelPart::CoatIor], 10.0f) : 1.0f;
-            const Vector3 normal = getUsable(texel.normal());
-            use(LobeMixture{
-                .normal = coatIor > 1.0f ? getUsable(texel.coatNormal()) : normal,
+            LobeMixture mixture{
+                .normal = getUsable(texel.normal()),
                 .rotation = std::isfinite(rotation) ? rotation : 0.0f,
-                .diffuse = std::max(
-                    Facets::diffuseProbability(
-                        getMean(texel[TexelPart::Diffuse], 0.0f),
-                        // Where the material has none, the texel's own makes up for the Fresnel factor.
-                        hasSpecularColor_ ? getMean(texel[TexelPart::Specular], 1.0f) : 1.0f),
-                    coatIor > 1.0f ? 0.1f : 0.0f), // bent lobes aren't quite shaped as they are drawn
+                .diffuse = Facets::diffuseProbability(
+                    getMean(texel[TexelPart::Diffuse], 0.0f),
+                    // Where the material has none, the texel's own makes up for the Fresnel factor.
+                    hasSpecularColor_ ? getMean(texel[TexelPart::Specular], 1.0f) : 1.0f),
                 .lobes = texel[TexelPart::Lobe],
                 .numLobes = surface_->model.getNumLobes(),
                 .isAnisotropic = surface_->model.isAnisotropic(),
-                .coatIor = coatIor,
-                .innerNormal = normal,
-            });
+            };
+            if constexpr (kHasRefractingCoat) {
+                const float diffuse = std::exchange(mixture.diffuse, 0.0f);
+                const float ior = *texel[TexelPart::CoatIor];
+                const bool bends = !brdf::isIndexMatched(ior);
+                use(CoatedMixture<Facets>(mixture, diffuse,
+                                          bends ? getUsable(texel.coatNormal()) : mixture.normal,
+                                          bends ? ior : 1.0f, view));
+            } else {
+                use(ViewedMixture<Facets>(mixture, view));
+            }
         });
     }
 

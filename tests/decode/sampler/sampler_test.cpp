@@ -29,9 +29,11 @@ struct TestMaterial
     std::string_view specularModel = "GGXSpecularModel";
     Floats lobes = {0.5f}; ///< as the model takes them
     int numLobes = 1;
+    bool isAnisotropic = false;
     Floats specular = {0.5f}; ///< from row to row
     Vector3 normal = {};      ///< of two texels
     float coatIor = 0.0f;
+    Vector3 coatNormal = {}; ///< of two texels
 };
 
 /// No Fresnel factor, or one that is 1 at every angle.
@@ -40,8 +42,14 @@ void addMaterial(const ZelFileBuilder& builder, const TestMaterial& test)
     MaterialBuilder material(builder);
     const bool hasCoat = test.coatIor > 0;
     const auto whole = material.addRepresentation(hasCoat ? "ClearCoatFilter" : "Svbrdf", "SVBRDF");
+    const auto setNormal = [&](const auto& node, const Vector3& n) {
+        if (n.z > 0)
+            material.set(node, "Normal",
+                         {.width = 2, .values = {n.x, n.y, n.z, n.x, n.y, n.z}, .sizeMM = 10});
+    };
     if (hasCoat)
         material.set(whole, "IOR", {.values = {test.coatIor}});
+    setNormal(whole, test.coatNormal);
     const auto models =
         (hasCoat ? whole.group("@Input", "Svbrdf") : whole).group("@Operands", "Enumeration<Representation>");
     const auto diffuse = models.group("0", "LambertDiffuseModel");
@@ -54,9 +62,10 @@ void addMaterial(const ZelFileBuilder& builder, const TestMaterial& test)
     };
     material.set(diffuse, "Color", grey({0.5f}));
     material.set(specular, "Color", grey(test.specular));
-    if (const auto [x, y, z] = test.normal; z > 0)
-        material.set(diffuse, "Normal", {.width = 2, .values = {x, y, z, x, y, z}, .sizeMM = 10});
-    specular.set("NumLobes", test.numLobes);
+    setNormal(diffuse, test.normal);
+    specular.set("NumLobes", test.numLobes).set("Anisotropic", test.isAnisotropic);
+    if (test.isAnisotropic)
+        material.set(specular, "AnisoRotation", {.values = {0.4f}});
     if (test.specularModel != "WardSpecularModel")
         specular.set("Fresnel", true).set("FresnelVariant", "Schlick1994Normalized");
     material.set(specular, "Lobes", {.values = test.lobes});
@@ -113,9 +122,12 @@ TEST(Sampler, DrawsGiveAllTheLightThatTheMaterialReflects)
         {.name = "one lobe"},
         {.name = "narrow", .lobes = {0.1f}},
         {.name = "two lobes", .lobes = {0.2f, 0.25f, 0.6f, 0.5f}, .numLobes = 2},
-        {.name = "anisotropic", .lobes = {0.15f, 0.5f}},
+        {.name = "anisotropic", .lobes = {0.15f, 0.5f}, .isAnisotropic = true},
         {.name = "Ward", .specularModel = "WardSpecularModel", .lobes = {0.2f}},
-        {.name = "anisotropic Ward", .specularModel = "WardSpecularModel", .lobes = {0.15f, 0.4f}},
+        {.name = "anisotropic Ward",
+         .specularModel = "WardSpecularModel",
+         .lobes = {0.15f, 0.4f},
+         .isAnisotropic = true},
         {.name = "factorized", .specularModel = "CookTorranceSpecularModel", .lobes = {0.3f}},
         {.name = "factorized, with few bright texels",
          .specularModel = "CookTorranceSpecularModel",
@@ -123,7 +135,11 @@ TEST(Sampler, DrawsGiveAllTheLightThatTheMaterialReflects)
          .specular = {0, 0, 20, 0}},
         {.name = "turned away from the last view", .normal = tilted(30, 0.7f + kPi)},
         {.name = "narrow below a coat", .lobes = {0.05f}, .coatIor = 1.5f},
-        {.name = "tilted below a coat", .lobes = {0.1f}, .normal = tilted(10, 2), .coatIor = 1.5f},
+        {.name = "tilted below a tilted coat",
+         .lobes = {0.1f},
+         .normal = tilted(10, 2),
+         .coatIor = 1.5f,
+         .coatNormal = tilted(20, 1.5f)},
         {.name = "Ward below a coat", .specularModel = "WardSpecularModel", .lobes = {0.1f}, .coatIor = 1.5f},
     };
     for (const TestMaterial& test : cases) {
