@@ -87,8 +87,8 @@ inline float multiply(const float* a, const float* b, int count)
         return static_cast<int>((coordinate - std::floor(coordinate)) * kSize + 0.5f) % kSize;
     };
     const int texel = texelOf(sample.position.v) * kSize + texelOf(sample.position.u);
-    const LerpRecord& lights = lookupDiskGridCell(matFac.lightLUT, projectToUnitDisk(sample.light));
-    const LerpRecord& views = lookupDiskGridCell(matFac.viewLUT, projectToUnitDisk(sample.view));
+    const LerpRecord& lights = lookupDiskGridCell(*matFac.lightLUT, projectToUnitDisk(sample.light));
+    const LerpRecord& views = lookupDiskGridCell(*matFac.viewLUT, projectToUnitDisk(sample.view));
     const ChannelFactors* factors = btf.factors().data();
     float sum[3] = {};
     for (int i = 0; i < 3; ++i)

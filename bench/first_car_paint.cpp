@@ -9,6 +9,7 @@
 #include "interface/handles.h"
 #include "support/car_paint.h"
 #include "support/opened_file.h"
+#include "support/peak_memory.h"
 
 #include <zel/decoding/texture_decoder.h>
 
@@ -95,15 +96,21 @@ interface::ZelRepresentationHandle* representationOf(test::OpenedFile& file)
     return interface::handleOn<interface::ZelRepresentationHandle>(&file.representation());
 }
 
-const CPUDecoder& decoder()
+/// In a file that can't be written, so that the lights have no table there.
+test::OpenedFile& smallFile()
 {
-    static const CPUDecoder* created = [] {
+    static test::OpenedFile file = [] {
         test::ZelFileBuilder builder;
         test::MaterialBuilder material(builder);
         addPaint(material, kPatches, kPatchSize);
-        test::OpenedFile file(builder, true);
-        return CPUDecoder::create(representationOf(file), "sRGB,E", 0);
+        return test::OpenedFile(builder, true);
     }();
+    return file;
+}
+
+const CPUDecoder& decoder()
+{
+    static const CPUDecoder* created = CPUDecoder::create(representationOf(smallFile()), "sRGB,E", 0);
     return *created;
 }
 
@@ -213,6 +220,33 @@ void evalOnThreads(benchmark::State& state)
     evaluateOnThreads(state, decoder());
 }
 BENCHMARK(evalOnThreads)->Arg(1)->Arg(8)->MeasureProcessCPUTime()->UseRealTime();
+
+/// What a paint needs for itself: colours, flakes, and which of these each pair of directions shows where.
+struct Textures
+{
+    std::vector<float> colors;
+    std::vector<half> patches;
+    std::vector<int32_t> map;
+};
+
+/// Materials of one instrument have the same table of its lights, which is larger than all the rest.
+void createMany(benchmark::State& state)
+{
+    std::vector<CPUDecoder*> materials(200);
+    std::vector<Textures> copies(materials.size());
+    const Textures textures{kTable, kPatches,
+                            std::vector<int32_t>(kNumViews * kNumLights * (2 + kTiles * kTiles))};
+    const auto create = [] { return CPUDecoder::create(representationOf(smallFile()), "sRGB,E", 0); };
+    for (auto _ : state) {
+        const double ofTextures = test::measurePeakMemory([&] { std::ranges::fill(copies, textures); });
+        copies.clear();
+        const double ofMaterials = test::measurePeakMemory([&] { std::ranges::generate(materials, create); });
+        for (CPUDecoder* material : materials)
+            material->destroy();
+        state.counters["timesTextures"] = ofMaterials / ofTextures;
+    }
+}
+BENCHMARK(createMany)->Unit(benchmark::kMillisecond)->Iterations(1);
 
 /// 120 patches of 256 x 256 texels. The first load stores the table of the lights, as in files of any age.
 test::OpenedFile& largeFile()

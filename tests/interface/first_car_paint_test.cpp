@@ -114,17 +114,17 @@ FlakeBtf readFlakes(const ShaderInputs& shader)
 
     const base::Texture<float> cells = shader.readTexture(3);
     const auto size = static_cast<int32_t>(cells.width());
-    flakes.lightLut.resolution = size;
+    decode::HemisphereLerpLUT table{.resolution = size};
     for (int32_t y = 0; y < size; ++y) {
-        flakes.lightLut.rows.push_back({0, size, y * size});
+        table.rows.push_back({0, size, y * size});
         for (int32_t x = 0; x < size; ++x) {
             const float *indices = cells.pixel(x, y), *weights = cells.pixel(x, y + size);
-            flakes.lightLut.records.push_back(
-                {{static_cast<int32_t>(indices[0]), static_cast<int32_t>(indices[1]),
-                  static_cast<int32_t>(indices[2])},
-                 {weights[0], weights[1], weights[2]}});
+            table.records.push_back({{static_cast<int32_t>(indices[0]), static_cast<int32_t>(indices[1]),
+                                      static_cast<int32_t>(indices[2])},
+                                     {weights[0], weights[1], weights[2]}});
         }
     }
+    flakes.lightLut = std::make_shared<const decode::HemisphereLerpLUT>(std::move(table));
     return flakes;
 }
 

@@ -36,11 +36,11 @@ std::vector<DiskPoint> projectDirections(const std::vector<Record>& records)
     return points;
 }
 
-void loadTable(HemisphereLerpLUT& table, ZelChunkedDataNode& representation, const char* name,
-               base::ProgressListener* listener, double start)
+HemisphereLUTPointer loadTable(HemisphereLerpLUT table, ZelChunkedDataNode& representation, const char* name,
+                               base::ProgressListener* listener, double start)
 {
-    loadHemisphereLerpLUT(table, nodes::getOrCreateHemisphereLUTCollection(representation), name,
-                          base::SubProgress(listener, start, start + 0.5).listener());
+    return loadHemisphereLerpLUT(std::move(table), nodes::getOrCreateHemisphereLUTCollection(representation),
+                                 name, base::SubProgress(listener, start, start + 0.5).listener());
 }
 
 /// Nothing when the file doesn't say what the colours are.
@@ -92,15 +92,15 @@ bool loadHemisphereLerpLUTs(MatFac& btf, ZelChunkedDataNode& representation, con
         btf.variant = base::BtfRepresentationVariant::SqrtY;
 
     // Views count to the horizon, and lights fade on the way there.
-    btf.viewLUT = {.interpolationToZero = false,
-                   .samples = projectDirections(nodes::readBtfViewTable(representation))};
-    btf.lightLUT = {.samples = projectDirections(nodes::readBtfLightTable(representation))};
-    btf.numViews = std::max<uint64_t>(1, btf.viewLUT.samples.size());
-    btf.numLights = std::max<uint64_t>(1, btf.lightLUT.samples.size());
+    HemisphereLerpLUT views{.interpolationToZero = false,
+                            .samples = projectDirections(nodes::readBtfViewTable(representation))};
+    HemisphereLerpLUT lights{.samples = projectDirections(nodes::readBtfLightTable(representation))};
+    btf.numViews = std::max<uint64_t>(1, views.samples.size());
+    btf.numLights = std::max<uint64_t>(1, lights.samples.size());
     ZEL_LOG(base::engineLogger, Info, "load HemisphereLerpLUT view");
-    loadTable(btf.viewLUT, representation, "ViewHemisphere", listener, 0.0);
+    btf.viewLUT = loadTable(std::move(views), representation, "ViewHemisphere", listener, 0.0);
     ZEL_LOG(base::engineLogger, Info, "load HemisphereLerpLUT light");
-    loadTable(btf.lightLUT, representation, "LightHemisphere", listener, 0.5);
+    btf.lightLUT = loadTable(std::move(lights), representation, "LightHemisphere", listener, 0.5);
     return true;
 }
 

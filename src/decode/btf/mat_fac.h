@@ -5,7 +5,7 @@
 #include "base/model_enumerations.h"
 #include "base/progress_listener.h"
 #include "color/color_spec.h"
-#include "decode/directions/hemisphere_lerp_lut.h"
+#include "decode/directions/shared_tables.h"
 #include "nodes/btf_tables.h"
 
 namespace zel::decode {
@@ -17,8 +17,8 @@ struct MatFac
     // At least 1, also where the file names no directions.
     uint64_t numViews = 1;
     uint64_t numLights = 1;
-    HemisphereLerpLUT viewLUT;
-    HemisphereLerpLUT lightLUT;
+    HemisphereLUTPointer viewLUT;
+    HemisphereLUTPointer lightLUT;
     base::BtfRepresentationVariant variant; ///< SqrtY where Y is to be squared, and then scales the others
     base::Matrix3 decorrelatingTransform{}; ///< from the three channels to the target's colours
     bool flipV = false;                     ///< whether the first row lies at the target's other end

@@ -143,6 +143,19 @@ void applyPreset(const container::ZelPresetNode& preset, CarPaintBase& base, Fla
     flakes.roughScale = positiveOr1(flakes.roughScale);
 }
 
+/// Shaders get a table of no lights for a paint without flakes.
+HemisphereLUTPointer loadLightTable(const ZelRepresentationNode& node, const FlakeBtf& flakes,
+                                    base::ProgressListener* listener)
+{
+    HemisphereLerpLUT table{.resolution = 1024};
+    if (flakes.patches.isEmpty())
+        return shareHemisphereLerpLUT(std::move(table));
+    std::ranges::transform(flakes.lights, std::back_inserter(table.samples),
+                           [](const Vector3& light) { return projectToUnitDisk(light); });
+    return loadHemisphereLerpLUT(std::move(table), nodes::findHemisphereLUTCollection(node),
+                                 "FlakesLightInterp", listener);
+}
+
 } // namespace
 
 void CarPaintBase::loadFromNode(const ZelRepresentationNode& node, CarPaintData& data,
@@ -167,9 +180,7 @@ void CarPaintBase::loadFromNode(const ZelRepresentationNode& node, CarPaintData&
 
     if (const auto* preset = findDefaultPreset(node))
         applyPreset(*preset, *this, data.flakes);
-    if (!data.flakes.patches.isEmpty())
-        loadHemisphereLerpLUT(data.flakes.lightLut, nodes::findHemisphereLUTCollection(node),
-                              "FlakesLightInterp", listener);
+    data.flakes.lightLut = loadLightTable(node, data.flakes, listener);
 }
 
 } // namespace zel::decode::carpaint

@@ -95,8 +95,6 @@ FlakeBtf loadFlakeBtf(const container::ZelCarpaintFlakesNode& node)
 
     for (const Vector3& view : flakes.views)
         flakes.viewPolarAngles.push_back(brdf::angleOf(view.z));
-    std::ranges::transform(flakes.lights, std::back_inserter(flakes.lightLut.samples),
-                           [](const Vector3& light) { return projectToUnitDisk(light); });
     return flakes;
 }
 
@@ -104,7 +102,7 @@ float computeLightSpacing(const FlakeBtf& flakes)
 {
     if (flakes.patches.isEmpty())
         return 0.0f;
-    const auto& [a, b, c] = lookupDiskGridCell(flakes.lightLut, DiskPoint{0.5f, 0.5f}).indices;
+    const auto& [a, b, c] = lookupDiskGridCell(*flakes.lightLut, DiskPoint{0.5f, 0.5f}).indices;
     const auto angleBetween = [&](int32_t first, int32_t second) {
         return brdf::angleOf(dotVector3(flakes.lights[first], flakes.lights[second]));
     };

@@ -5,7 +5,7 @@
 #include "base/half_conversion.h"
 #include "base/image.h"
 #include "container/node_classes.h"
-#include "decode/directions/hemisphere_lerp_lut.h"
+#include "decode/directions/shared_tables.h"
 
 namespace zel::decode::carpaint {
 
@@ -17,7 +17,7 @@ struct FlakeBtf
 {
     std::vector<Vector3> views, lights;
     std::vector<float> viewPolarAngles; ///< of the views, from the normal outwards
-    HemisphereLerpLUT lightLut{.resolution = 1024};
+    HemisphereLUTPointer lightLut;      ///< null until the whole paint is loaded
 
     /// The patches, one a slice. Empty when the paint has no flakes.
     base::Texture<base::half> patches;

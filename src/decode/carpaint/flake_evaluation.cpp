@@ -108,7 +108,7 @@ std::array<float, 3> evalFlakeBtf(const FlakeBtf& flakes, const Vector3& light, 
     const TileTexel texel = findTileTexel(flakes, u * flakes.spatialScale, v * flakes.spatialScale);
     const auto addView = [&](size_t index, float viewWeight, DiskPoint lightPoint) {
         const size_t* entries = flakes.synthEntries.data() + index * flakes.lights.size();
-        const LerpRecord& lights = lookupDiskGridCell(flakes.lightLut, lightPoint);
+        const LerpRecord& lights = lookupDiskGridCell(*flakes.lightLut, lightPoint);
         for (int i = 0; i < 3; ++i) {
             const size_t entry = entries[lights.indices[i]];
             if (entry == FlakeBtf::kNoTiles)

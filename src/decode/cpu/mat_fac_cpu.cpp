@@ -54,8 +54,8 @@ void MatFacCPU::eval(const TexelPosition& position, const Vector3& light, const 
                      float* alpha) const
 {
     const uint64_t texel = findTexel(position);
-    const LerpRecord& views = lookupDiskGridCell(matFac_.viewLUT, projectToUnitDisk(view));
-    const LerpRecord& lights = lookupDiskGridCell(matFac_.lightLUT, projectToUnitDisk(light));
+    const LerpRecord& views = lookupDiskGridCell(*matFac_.viewLUT, projectToUnitDisk(view));
+    const LerpRecord& lights = lookupDiskGridCell(*matFac_.lightLUT, projectToUnitDisk(light));
     const bool isSqrtY = matFac_.variant == base::BtfRepresentationVariant::SqrtY;
 
     std::array<float, kNumBtfChannels> sum{};

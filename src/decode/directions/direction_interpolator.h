@@ -14,6 +14,7 @@ struct LerpRecord
 {
     std::array<int32_t, 3> indices{};
     std::array<float, 3> weights{};
+    bool operator==(const LerpRecord&) const = default;
 };
 
 struct DirectionTriangle

@@ -11,6 +11,7 @@ namespace zel::decode {
 struct DiskPoint
 {
     float u = 0.5f, v = 0.5f;
+    bool operator==(const DiskPoint&) const = default;
 };
 
 inline DiskPoint projectToUnitDisk(const brdf::Vector3& direction)

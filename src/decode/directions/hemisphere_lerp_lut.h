@@ -12,6 +12,7 @@ struct LerpRow
 {
     int32_t first = 0, count = 0; ///< columns
     int32_t offset = 0;           ///< of the first cell's record
+    bool operator==(const LerpRow&) const = default;
 };
 
 /// For any direction, the three measured ones around it and their weights, without a search: a grid over the
@@ -24,6 +25,8 @@ struct HemisphereLerpLUT
     int32_t resolution = 512;             ///< rows, and columns
     bool interpolationToZero = true; ///< whether weights outside the measured directions fade to the horizon
     std::vector<DiskPoint> samples = {}; ///< the measured directions
+
+    bool operator==(const HemisphereLerpLUT&) const = default;
 };
 
 /// Makes the table's rows and records for its samples. Up to two of them leave it without. Throws what

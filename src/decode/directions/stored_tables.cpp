@@ -103,23 +103,27 @@ bool writeHemisphereLerpLUT(const HemisphereLerpLUT& table, ZelHemisphereLUTNode
            writeList(node, "Lines", lines) && writeList(node, "Samples", samples);
 }
 
-void loadHemisphereLerpLUT(HemisphereLerpLUT& table, nodes::HemisphereLUTCollectionNode* tables,
-                           const std::string& name, base::ProgressListener* listener)
+HemisphereLUTPointer loadHemisphereLerpLUT(HemisphereLerpLUT table,
+                                           nodes::HemisphereLUTCollectionNode* tables,
+                                           const std::string& name, base::ProgressListener* listener)
 {
     const auto* stored = tables ? tables->getChild<ZelHemisphereLUTNode>(name) : nullptr;
     if (!stored) {
-        buildHemisphereLerpLUT(table, listener);
+        HemisphereLUTPointer built = buildSharedHemisphereLerpLUT(std::move(table), listener);
         if (tables)
-            storeTable(table, *tables, name);
-    } else if (!readHemisphereLerpLUT(*stored, table)) {
+            storeTable(*built, *tables, name);
+        return built;
+    }
+    if (!readHemisphereLerpLUT(*stored, table)) {
         // Files whose table is empty have always been loaded, whatever their directions.
         try {
-            buildHemisphereLerpLUT(table, listener);
+            return buildSharedHemisphereLerpLUT(table, listener);
         } catch (const std::exception& failure) {
             ZEL_LOG(base::engineLogger, Warning,
                     "Only the first direction of \"" << name << "\" is shown: " << failure.what());
         }
     }
+    return shareHemisphereLerpLUT(std::move(table));
 }
 
 } // namespace zel::decode

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "decode/directions/hemisphere_lerp_lut.h"
+#include "decode/directions/shared_tables.h"
 #include "nodes/representation_nodes.h"
 
 namespace zel::decode {
@@ -14,11 +14,12 @@ bool readHemisphereLerpLUT(const container::ZelHemisphereLUTNode& node, Hemisphe
 /// Whether the new node has all of it.
 bool writeHemisphereLerpLUT(const HemisphereLerpLUT& table, container::ZelHemisphereLUTNode& node);
 
-/// Gives the table its rows and records: those that `tables` has under that name, or else new ones. New ones
+/// The table with its rows and records: those that `tables` has under that name, or else new ones. New ones
 /// are stored there for the next load, unless the name is taken or the file can't be written; a failure to do
 /// so only leaves a warning. `tables` and the listener may be null. Throws what buildHemisphereLerpLUT
 /// throws.
-void loadHemisphereLerpLUT(HemisphereLerpLUT& table, nodes::HemisphereLUTCollectionNode* tables,
-                           const std::string& name, base::ProgressListener* listener);
+HemisphereLUTPointer loadHemisphereLerpLUT(HemisphereLerpLUT table,
+                                           nodes::HemisphereLUTCollectionNode* tables,
+                                           const std::string& name, base::ProgressListener* listener);
 
 } // namespace zel::decode

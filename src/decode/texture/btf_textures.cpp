@@ -163,7 +163,7 @@ bool DfmfTextures::loadWithFactors(container::ZelDfmfNode& representation,
 
     if (hasRawTextures)
         textures_[kLookup] = {.name = "AngularIplIndicesWeightsLightView",
-                              .levels = makeLookupTexture(btf->lightLUT, btf->viewLUT),
+                              .levels = makeLookupTexture(*btf->lightLUT, *btf->viewLUT),
                               .isTextureArray = true};
     if (synthesis) {
         textures_[synthesisMap] = makeSynthesisMap(*synthesis);
@@ -254,7 +254,7 @@ bool DpvfTextures::loadWithFactors(container::ZelDpvfNode& representation,
             spatial[channel].setSize(grid.tileWidth, grid.tileHeight, numLayers, 4);
         }
         const uint64_t layer = view * numGroups[channel];
-        writeLightLayers(angular[channel], layer, numGroups[channel], ofView, btf->lightLUT);
+        writeLightLayers(angular[channel], layer, numGroups[channel], ofView, *btf->lightLUT);
         writeComponentLayers(spatial[channel], layer, numGroups[channel], ofView.sxv.get(),
                              ofView.numComponents, grid, btf->flipV);
         progress.increment();
@@ -266,7 +266,7 @@ bool DpvfTextures::loadWithFactors(container::ZelDpvfNode& representation,
         return false;
 
     textures_.push_back({.name = "AngularIplLookupWeights",
-                         .levels = makeLookupIndexTexture(btf->viewLUT, {.hasPositions = true})});
+                         .levels = makeLookupIndexTexture(*btf->viewLUT, {.hasPositions = true})});
     for (size_t channel = 0; channel < kNumBtfChannels; ++channel)
         textures_.push_back({.name = kAngularNames[channel],
                              .levels = makeLevel(std::move(angular[channel])),

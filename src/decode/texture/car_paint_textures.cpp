@@ -236,9 +236,9 @@ void CarPaintTextures::addFlakeTextures(const FlakeBtf& flakes)
         properties_["btf_min"] = kLeastFlakes;
         properties_["btf_max"] = kMostFlakes;
         patches.levels = makeFlakeBytes(*levels.front());
-        lights.levels = makeByteLookupIndexTexture(flakes.lightLut);
+        lights.levels = makeByteLookupIndexTexture(*flakes.lightLut);
     } else {
-        lights.levels = makeLookupIndexTexture(flakes.lightLut, {});
+        lights.levels = makeLookupIndexTexture(*flakes.lightLut, {});
     }
     if (targetSystem_ == TargetSystem::Ios)
         patches.sampler.minFilter = TextureSampler::Nearest;

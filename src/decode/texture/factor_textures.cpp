@@ -75,8 +75,8 @@ base::Texture<half> makeAngularTexture(const ChannelFactors& factors, const MatF
     const uint64_t numGroups =
         std::min(numTilesPerSide * numTilesPerSide, factors.numComponents / kGroupSize);
     const uint64_t count = numGroups * kGroupSize;
-    const std::vector<LerpRecord> views = lookUpGrid(btf.viewLUT);
-    const std::vector<LerpRecord> lights = lookUpGrid(btf.lightLUT);
+    const std::vector<LerpRecord> views = lookUpGrid(*btf.viewLUT);
+    const std::vector<LerpRecord> lights = lookUpGrid(*btf.lightLUT);
 
     base::Texture<half> texture(kSize * numTilesPerSide, kSize * numTilesPerSide, kSize * kSize, kGroupSize);
     std::vector<float> ofViews(btf.numViews * count);

@@ -98,17 +98,17 @@ TEST(MatFac, DirectionTablesAreStoredForTheNextLoad)
         const auto& weights = lookupDiskGridCell(table, {0.99f, 0.5f}).weights;
         return std::accumulate(weights.begin(), weights.end(), 0.0f);
     };
-    EXPECT_NEAR(totalNearHorizon(built.viewLUT), 1.0f, 1e-5f);
-    EXPECT_LT(totalNearHorizon(built.lightLUT), 0.1f);
+    EXPECT_NEAR(totalNearHorizon(*built.viewLUT), 1.0f, 1e-5f);
+    EXPECT_LT(totalNearHorizon(*built.lightLUT), 0.1f);
 
     const int32_t mark = 7;
     auto& tables = file.get<container::ZelBaseNode>(std::string(kNode) + "/@HemisphereLUTs");
     for (const char* name : {"ViewHemisphere", "LightHemisphere"})
         ASSERT_TRUE(tables.getChild(name)->writeDataset("InterpolationType", &mark));
     const MatFac read = load(base::TextureOrigin::BottomLeft);
-    EXPECT_EQ(read.viewLUT.interpolationType, mark);
-    EXPECT_EQ(read.lightLUT.interpolationType, mark);
-    EXPECT_EQ(totalNearHorizon(read.lightLUT), totalNearHorizon(built.lightLUT));
+    EXPECT_EQ(read.viewLUT->interpolationType, mark);
+    EXPECT_EQ(read.lightLUT->interpolationType, mark);
+    EXPECT_EQ(totalNearHorizon(*read.lightLUT), totalNearHorizon(*built.lightLUT));
     EXPECT_TRUE(read.flipV);
 }
 

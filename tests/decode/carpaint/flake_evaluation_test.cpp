@@ -29,10 +29,10 @@ FlakeBtf makeFlakes(const std::vector<float>& viewAngles, const std::vector<Vect
         flakes.viewPolarAngles.push_back(angle * brdf::kPi / 180);
     }
     flakes.lights = lights;
-    flakes.lightLut.resolution = 256;
+    HemisphereLerpLUT table{.resolution = 256};
     for (const Vector3& light : lights)
-        flakes.lightLut.samples.push_back(projectToUnitDisk(light));
-    buildHemisphereLerpLUT(flakes.lightLut, nullptr);
+        table.samples.push_back(projectToUnitDisk(light));
+    flakes.lightLut = buildSharedHemisphereLerpLUT(std::move(table), nullptr);
     flakes.patches = {1, 1, 3, 3};
     for (int i = 0; i < 3; ++i)
         flakes.patches.data()[4 * i] = 1.0f;

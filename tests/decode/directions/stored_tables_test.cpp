@@ -6,6 +6,7 @@
 
 #include "support/captured_log.h"
 #include "support/opened_file.h"
+#include "support/recording_listener.h"
 
 namespace zel::decode {
 namespace {
@@ -42,7 +43,8 @@ void addTable(const GroupBuilder& file, const std::string& name, const Stored& s
 std::vector<std::string> load(test::OpenedFile& file, const std::string& name, HemisphereLerpLUT& table)
 {
     test::CapturedLog log;
-    loadHemisphereLerpLUT(table, &file.get<nodes::HemisphereLUTCollectionNode>("tables"), name, nullptr);
+    table =
+        *loadHemisphereLerpLUT(table, &file.get<nodes::HemisphereLUTCollectionNode>("tables"), name, nullptr);
     return log.take();
 }
 
@@ -133,6 +135,32 @@ TEST(StoredTables, AreNotNeededInFilesThatCantBeWritten)
     EXPECT_EQ(load(file, "Views", table),
               std::vector<std::string>{"warning: File is read-only. No data written or removed."});
     EXPECT_EQ(table.records.size(), 12u);
+}
+
+TEST(StoredTables, AreSharedByDecodersThatHaveEqualOnes)
+{
+    test::ZelFileBuilder builder;
+    builder.group("tables", "Collection<HemisphereLUT>");
+    addTable(builder, "of another kind", {});
+    test::OpenedFile file(builder);
+    const auto load = [&](const char* name, base::ProgressListener* listener = nullptr) {
+        return loadHemisphereLerpLUT(makeTable(), &file.get<nodes::HemisphereLUTCollectionNode>("tables"),
+                                     name, listener);
+    };
+    const HemisphereLUTPointer ofAnotherKind = load("of another kind");
+    HemisphereLUTPointer built = load("first");
+    EXPECT_NE(built, ofAnotherKind);
+    EXPECT_EQ(load("first"), built);
+
+    // Nothing is built again, not even where the one that decoders have was read from a file.
+    test::RecordingListener listener;
+    EXPECT_EQ(load("second", &listener), built);
+    built.reset();
+    const HemisphereLUTPointer read = load("first");
+    EXPECT_EQ(load("third"), read);
+    EXPECT_EQ(load("fourth", &listener), read);
+    EXPECT_EQ(listener.fractions, std::vector<double>());
+    EXPECT_EQ(load("fourth"), read);
 }
 
 } // namespace
