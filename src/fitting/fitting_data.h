@@ -13,9 +13,9 @@ struct BrdfInputParameters
 {
     float diffuseScale = 0.0f;
     float specularScale = 0.0f;
-    std::vector<float> lobe;
-    std::vector<float> fresnel; ///< F0; empty for models without a Fresnel factor
-    float rotation = 0.0f;      ///< of an anisotropic lobe
+    std::vector<float> lobe = {};
+    std::vector<float> fresnel = {}; ///< F0; empty for models without a Fresnel factor
+    float rotation = 0.0f;           ///< of an anisotropic lobe
 
     const float* fresnelOrNull() const { return fresnel.empty() ? nullptr : fresnel.data(); }
 };

@@ -51,5 +51,73 @@ TEST(BrdfFitter, WritesEachStepToAFileThatIsNamedAfterTheFit)
     fitter.fit(samples, data, (folder / "missing" / "paint").wstring()); // no file, and no failure
 }
 
+/// Tells what it was told, and whether its samples count.
+struct Witness final : FittingStep
+{
+    explicit Witness(BrdfSampleWeight weight = nullptr)
+    {
+        if (weight)
+            weights_.push_back(std::move(weight));
+    }
+    void run(const BrdfInputSamples& samples, FittingData& data) override
+    {
+        numTasks = concurrency();
+        heldScale = getFixedParameters(data).specularScale;
+        weight = samples.colors().front().weight;
+    }
+
+    int numTasks = 0;
+    float heldScale = 0;
+    float weight = 0;
+};
+
+TEST(BrdfFitter, HandsOnToEachStepWhatItIsTold)
+{
+    const auto first = std::make_shared<Witness>();
+    const auto second = std::make_shared<Witness>();
+    const auto both = std::make_shared<MultiStep>();
+    both->addStep(first);
+    both->addStep(second);
+    BrdfFitter fitter;
+    fitter.addStep(both);
+    BrdfInputSamples samples;
+    samples.buildSpectralTuples({{{0, 0, 1}, {0, 0, 1}, {1, 1, 1}}});
+    FittingData data;
+    data.specularScale = 0.25f;
+    const auto expectTold = [&](int numTasks, float scale) {
+        fitter.fit(samples, data);
+        for (const auto& step : {first, second}) {
+            EXPECT_EQ(step->numTasks, numTasks);
+            EXPECT_EQ(step->heldScale, scale);
+        }
+    };
+    expectTold(1, 0.25f);
+    fitter.setConcurrency(4);
+    fitter.setSharedData(std::make_shared<BrdfInputParameters>(BrdfInputParameters{.specularScale = 0.5f}));
+    expectTold(4, 0.5f);
+    fitter.setSharedData(nullptr);
+    expectTold(4, 0.25f);
+
+    EXPECT_FALSE(both->isMarked());
+    second->mark();
+    EXPECT_TRUE(both->isMarked());
+}
+
+TEST(FittingStep, ItsOwnWeightsMayAskHowTheFitStands)
+{
+    Witness step([](const BrdfSampleRecord& record, const WeightingContext& context) {
+        return context.data->diffuseScale * record.channels.front();
+    });
+    BrdfInputSamples samples;
+    samples.buildSpectralTuples({{{0, 0, 1}, {0, 0, 1}, {3, 1, 1}}});
+    FittingData data;
+    for (const float scale : {0.5f, 0.25f}) {
+        data.diffuseScale = scale;
+        step.execute(samples, data);
+        EXPECT_EQ(step.weight, 3 * scale);
+    }
+    EXPECT_EQ(samples.colors().front().weight, 1); // other steps see the samples as they were
+}
+
 } // namespace
 } // namespace zel::fitting

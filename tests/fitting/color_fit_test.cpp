@@ -199,6 +199,83 @@ TEST(SimpleSingleBrdfFitter, LetsNoF0LimitAHighlightWithoutAFresnelFactor)
     expectNear(data.specularColor, bright, 2e-3f);
 }
 
+TEST(SimpleSingleBrdfFitter, NamesItsSteps)
+{
+    constexpr int32_t kWardPreset = 6;
+
+    DeltaEMetric metric;
+    for (const int32_t preset : {kNormalizedGgxPreset, kWardPreset}) {
+        const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(preset));
+        const SimpleSingleBrdfFitter fitter(*model, metric);
+        const auto& steps = fitter.namedSteps();
+        EXPECT_EQ(steps.size(), 4);
+        EXPECT_FALSE(steps.at("roughness sampling"));
+        EXPECT_TRUE(
+            std::dynamic_pointer_cast<NonlinearSpecularLobeFitStep>(steps.at("specular lobe fitting")));
+        EXPECT_TRUE(std::dynamic_pointer_cast<ColorFittingStep>(steps.at("color fitting")));
+        const auto& fresnel = steps.at("fresnel fitting");
+        ASSERT_EQ(fresnel != nullptr, model->hasFresnel());
+        EXPECT_TRUE(!fresnel || fresnel->isMarked());
+    }
+}
+
+TEST(SpecularLobeFit, FitsWhatTheOptionsAskFor)
+{
+    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kGgxPreset));
+    const FittingData truth = makeStart(*model);
+    const Color black{0, 0, 0}, bright{0.8f, 0.8f, 0.8f};
+    const struct
+    {
+        const char* name;
+        SpecularLobeFitOptions options;
+        Color diffuse;
+        float startRoughness, startF0;
+    } cases[] = {
+        {"the lobe", {}, kGrey, 0.45f, 0.2f},
+        {"the scales", {.fitLobe = false}, kGrey, 0.3f, 0.2f},
+        {"F0", {.fitLobe = false, .fitFresnel = true}, kGrey, 0.3f, 0.4f},
+        {"lobe and F0", {.fitFresnel = true}, kGrey, 0.45f, 0.4f},
+        {"no diffuse part", {.singleScale = true}, black, 0.45f, 0.2f},
+    };
+    for (const auto& [name, options, diffuse, startRoughness, startF0] : cases) {
+        SCOPED_TRACE(name);
+        BrdfInputSamples samples;
+        samples.buildSpectralTuples(measure(ModelSurface{*model, diffuse, bright}, 75));
+        FittingData data = truth;
+        data.lobe = {startRoughness};
+        data.fresnel = {startF0};
+        data.specularScale = 0.5f;
+        DeltaEMetric metric;
+        NonlinearSpecularLobeFitStep step(*model, metric, options);
+        step.execute(samples, data);
+        EXPECT_FALSE(step.breakIteration());
+        EXPECT_NEAR(data.diffuseScale, diffuse[0], 2e-3f);
+        EXPECT_NEAR(data.specularScale, bright[0], 0.02f);
+        EXPECT_NEAR(data.lobe[0], truth.lobe[0], 2e-3f);
+        EXPECT_NEAR(data.fresnel[0], truth.fresnel[0], 5e-3f);
+        step.execute(samples, data);
+        EXPECT_TRUE(step.breakIteration()); // there is nothing left to improve
+    }
+}
+
+TEST(FresnelFit, HoldsWhatItsFitterShares)
+{
+    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kGgxPreset));
+    DeltaEMetric metric;
+    BrdfInputSamples samples;
+    samples.buildSpectralTuples(measure(ModelSurface{*model, kGrey, {0.5f, 0.5f, 0.5f}}, 75));
+    FittingData data = makeStart(*model);
+    const float f0 = std::exchange(data.fresnel[0], 0.5f);
+    BrdfInputParameters held = makeStart(*model);
+    held.diffuseScale = kGrey[0];
+    held.specularScale = 0.5f;
+    FresnelFittingStep step(*model, metric);
+    step.setSharedData(&held);
+    EXPECT_LT(step.execute(samples, data), 0.01f);
+    EXPECT_NEAR(data.fresnel[0], f0, 1e-3f);
+    EXPECT_EQ(data.specularScale, makeStart(*model).specularScale);
+}
+
 TEST(BrdfTerms, LobesAddUpToTheWholeSpecularTerm)
 {
     brdf::BrdfModelInfo info = brdfModelInfoFromPreset(kGgxPreset);

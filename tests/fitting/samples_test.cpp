@@ -111,6 +111,55 @@ TEST(BrdfInputSamples, ComeFromSourcesOfEitherPrecision)
     expectSamplesFromSource<double>();
 }
 
+TEST(BrdfInputSamples, KeepAllChannelsWithoutAColourSpace)
+{
+    ListedSource<float> source;
+    const SourceSample<float> spectrum{.view = {0, 0, 1},
+                                       .lights = {.directions = {{0, 0, 1}}, .weights = {1}},
+                                       .values = {0.1f, 0.2f, 0.3f, 0.4f}};
+    const BrdfSampleKey keys[] = {{0, 0}, {0, 1}};
+    source.colors = {{keys[0], spectrum}, {keys[1], spectrum}};
+    std::vector<Descriptor> descriptors;
+    for (const BrdfSampleKey& key : keys)
+        descriptors.push_back({key, {}, Descriptor::MultiChannel, Descriptor::PointLight});
+
+    BrdfInputSamples trichromatic;
+    trichromatic.fillFromSource(source, descriptors, false);
+    EXPECT_TRUE(trichromatic.colors().empty());
+    BrdfInputSamples samples({}, std::nullopt, {0, 0, 0.5f, 0.5f});
+    samples.fillFromSource(source, descriptors, false);
+    ASSERT_EQ(samples.colors().size(), 2);
+    EXPECT_EQ(samples.colors()[1].channels, spectrum.values);
+    EXPECT_EQ(samples.maxChannels(), 4);
+    EXPECT_FLOAT_EQ(samples.toScalar(spectrum.values), 0.35f);
+
+    source.colors[keys[1]].values.pop_back();
+    EXPECT_THROW(samples.fillFromSource(source, descriptors, false), std::runtime_error);
+    const BrdfSampleTuples different = {{{0, 0, 1}, {0, 0, 1}, {1, 1, 1}}, {{0, 0, 1}, {0, 0, 1}, {1, 1}}};
+    EXPECT_THROW(samples.buildSpectralTuples(different), std::runtime_error);
+    EXPECT_TRUE(samples.brightnesses().empty());
+}
+
+TEST(FittingColorSpace, LeadsToTheColoursOfFitsAndBack)
+{
+    const FittingColorSpace srgb{color::defaultSrgbColorSpec()};
+    EXPECT_TRUE(FittingColorSpace().isDefault());
+    EXPECT_FALSE(srgb.isDefault());
+    // In both spaces, white is (1, 1, 1).
+    for (const auto& matrix : {srgb.forwardMatrix(), srgb.backwardMatrix()})
+        for (const float channel : base::multiplyVector3({1, 1, 1}, matrix.value()))
+            EXPECT_NEAR(channel, 1, 1e-5f);
+    const base::Matrix3 both = base::multiplyMatrix3(*srgb.forwardMatrix(), *srgb.backwardMatrix());
+    for (int i = 0; i < 9; ++i)
+        EXPECT_NEAR(both[i], base::kIdentityMatrix3[i], 1e-5f) << i;
+
+    const std::vector<float> wavelengths{400, 500, 600, 700};
+    const FittingColorSpace spectra{color::makeSpectralColorSpec(wavelengths, "spectral")};
+    EXPECT_EQ(spectra.forwardTransform()->getNumInputChannels(), 4);
+    EXPECT_FALSE(spectra.forwardMatrix());
+    EXPECT_THROW(getTrichromaticTransformMatrix(*spectra.colorSpec, *srgb.colorSpec), std::runtime_error);
+}
+
 TEST(BrdfSampleWeights, CountSamplesByTheirLightAndView)
 {
     const auto makeSample = [](float viewAngle, size_t numLights, std::vector<float> values, float scalar) {
