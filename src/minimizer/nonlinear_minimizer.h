@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <stdexcept>
 
 #include "minimizer/norm.h"
 
@@ -17,8 +18,17 @@ public:
     /// `x` stays valid until the next call.
     virtual void setParameters(const float* x) = 0;
     virtual int64_t getNumResiduals() const = 0;
-    /// Writes residual i to out + i * blockSize.
-    virtual void evaluateResiduals(float* out, int blockSize) = 0;
+    /// Writes residual i to out + i * blockSize. Without an own way to do that, one after the other.
+    virtual void evaluateResiduals(float* out, int blockSize)
+    {
+        for (int64_t i = 0; i < getNumResiduals(); ++i)
+            evaluateResidual(i, out + i * blockSize);
+    }
+    /// Writes a single residual.
+    virtual void evaluateResidual(int64_t, float*)
+    {
+        throw std::runtime_error("Memory efficient variant not implemented");
+    }
 
     // How the residuals change with the parameters, for those that know it. Others are differentiated by
     // steps.

@@ -57,26 +57,27 @@ TEST(NonlinearMinimizer, StopsAtItsLimitAndStartsNowhereWithoutEnoughResiduals)
     EXPECT_EQ(x[0], -1.2f);
 }
 
-/// A bowl with its bottom at (0.5, -0.25), where the cost is 1. It may tell its derivatives.
+/// A bowl with its bottom at (0.5, -0.25), where the cost is 1, in two equal parts. It may tell its
+/// derivatives.
 struct Bowl final : NonlinearCostFunction
 {
     explicit Bowl(bool hasJacobian) : hasJacobian_(hasJacobian) {}
 
     void setParameters(const float* x) override { x_ = x; }
-    int64_t getNumResiduals() const override { return 1; }
-    void evaluateResiduals(float* out, int) override
+    int64_t getNumResiduals() const override { return 2; }
+    void evaluateResidual(int64_t, float* out) override
     {
         const float x = x_[0] - 0.5f;
         const float y = x_[1] + 0.25f;
-        out[0] = -1.0f - x * x - 3.0f * y * y - x * y;
+        out[0] = -0.5f * (1.0f + x * x + 3.0f * y * y + x * y);
     }
     bool hasJacobian() const override { return hasJacobian_; }
     void getJacobianRow(int64_t, float* row) const override
     {
         const float x = x_[0] - 0.5f;
         const float y = x_[1] + 0.25f;
-        row[0] = -2.0f * x - y;
-        row[1] = -6.0f * y - x;
+        row[0] = -0.5f * (2.0f * x + y);
+        row[1] = -0.5f * (6.0f * y + x);
     }
 
 private:
@@ -96,7 +97,8 @@ TEST(NonlinearMinimizer, ASmallSumOfAbsoluteResidualsIsFoundByShortSteps)
         EXPECT_LT(minimizer->minimize(x.data(), 1e-8f, 100), 100);
         EXPECT_NEAR(x[0], 0.5f, 5e-3f);
         EXPECT_NEAR(x[1], -0.25f, 5e-3f);
-        EXPECT_NEAR(minimizer->evaluateNormalizedCost(x.data()), 1.0f, 1e-4f);
+        EXPECT_NEAR(minimizer->evaluateCost(x.data()), 1.0f, 1e-4f);
+        EXPECT_NEAR(minimizer->evaluateNormalizedCost(x.data()), 0.5f, 1e-4f);
     }
 }
 
