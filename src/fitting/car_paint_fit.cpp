@@ -33,11 +33,11 @@ SvbrdfFitStartValues getStartValues(const CarPaintBRDF& paint)
     const uint64_t numChannels = paint.colorTable.extents().channels;
     if (!paint.colorTableSpec && numChannels != 3)
         throw std::runtime_error("Unknown spectral src color space");
-    const color::ColorSpec& source =
-        paint.colorTableSpec ? *paint.colorTableSpec : *color::defaultSrgbColorSpec();
-    const auto toXyz = source.createTransformTo(*color::defaultXyzColorSpec());
+    const FittingColorSpace source{paint.colorTableSpec ? paint.colorTableSpec
+                                                        : color::defaultSrgbColorSpec()};
+    const auto toXyz = source.forwardTransform();
     if (!toXyz)
-        throw std::runtime_error("the colours of \"" + source.name() + "\" have no way to XYZ");
+        throw std::runtime_error("the colours of \"" + source.colorSpec->name() + "\" have no way to XYZ");
 
     const auto getColor = [&](uint64_t texel, float coefficient) {
         const float* values = paint.colorTable.data() + texel * numChannels;

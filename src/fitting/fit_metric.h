@@ -15,11 +15,11 @@ struct MetricSample
     float* precomputed = nullptr; ///< what FitMetric::precompute has written, or null
 };
 
-/// How far what a model reflects is from what was seen. Steps are given one, and don't ask what the channels
-/// mean. It belongs to one fit at a time.
+/// Tells how far what a model reflects is from what was seen. Steps compare by the metric that they are
+/// given, and don't ask what the channels mean. It belongs to one fit at a time.
 ///
-/// A metric that compares each channel on its own only says how. Others let channels build on those that come
-/// before them in `channelOrder`: for these, the precomputed values remember what the model shows.
+/// A metric that compares each channel on its own has to say no more than how. In others, a channel may build
+/// on those before it in `channelOrder`: there the precomputed values remember what the model shows.
 class FitMetric
 {
 public:

@@ -19,8 +19,8 @@ public:
     /// Answers how far model and samples are apart, or 0 where the step doesn't ask that.
     float execute(const BrdfInputSamples& samples, FittingData& data);
 
-    /// Parameters that the step holds at these values, whatever those of the data are, as far as it doesn't
-    /// fit them. They belong to the fitter; null for none.
+    /// Values for the parameters that the step doesn't fit, in place of those of the data. They belong to the
+    /// fitter; null for none.
     virtual void setSharedData(const BrdfInputParameters* parameters) { sharedData_ = parameters; }
     /// How many tasks the step may run at once.
     virtual void setConcurrency(int numTasks) { concurrency_ = numTasks; }
@@ -43,7 +43,7 @@ protected:
     virtual void run(const BrdfInputSamples& samples, FittingData& data) = 0;
 
     int concurrency() const { return concurrency_; }
-    /// What the step is to hold: of the fitter, or else of the data.
+    /// The parameters that the step doesn't fit.
     const BrdfInputParameters& getFixedParameters(const FittingData& data) const
     {
         return sharedData_ ? *sharedData_ : data;

@@ -8,6 +8,8 @@
 
 namespace zel::fitting {
 
+struct FittingData;
+
 /// What a weight may know beside the sample.
 struct WeightingContext
 {
@@ -16,7 +18,7 @@ struct WeightingContext
     /// The largest brightness over the cosine of its light, seen under an extended one.
     float largestExtendedRatio = std::numeric_limits<float>::infinity();
     /// The fit so far, for the weights of its steps. Null for those of the samples.
-    const struct FittingData* data = nullptr;
+    const FittingData* data = nullptr;
 };
 
 /// How much a sample counts in a fit, from 0 on.

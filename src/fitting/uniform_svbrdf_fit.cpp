@@ -90,7 +90,7 @@ void storeColor(decode::Svbrdf& svbrdf, RepresentationParameter parameter, std::
                 const color::ColorSpecPointer& target)
 {
     std::vector<float> converted(target->getNumChannels());
-    const auto transform = color::defaultXyzColorSpec()->createTransformTo(*target);
+    const auto transform = FittingColorSpace{target}.backwardTransform();
     if (!transform)
         throw std::runtime_error("the fitted colours have no way to \"" + target->name() + "\"");
     transform->apply({color.data(), color.data() + color.size(), color.size()},
