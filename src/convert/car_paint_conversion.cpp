@@ -43,7 +43,8 @@ void copyClearcoatResources(ZelRepresentationItem& target, const ZelRepresentati
 } // namespace
 
 std::unique_ptr<ZelRepresentationItem> convertCarPaint2ToGgx(ZelRepresentationItem& item,
-                                                             base::ProgressListener* listener)
+                                                             base::ProgressListener* listener,
+                                                             const color::ColorSpecPointer& ofHost)
 {
     if (getRepresentationItemInfo(item).profile != base::CompatibilityProfile::CarPaint2) {
         ZEL_LOG(base::engineLogger, Warning, "Representation cannot be converted to GGX.");
@@ -52,7 +53,8 @@ std::unique_ptr<ZelRepresentationItem> convertCarPaint2ToGgx(ZelRepresentationIt
     // An instrument sees a coat as flat, and so does the fit. The simulated one looks at a single point.
     ZelRepresentationItem belowFlatCoat(item, items::ResourceCopies::Shared);
     belowFlatCoat.removeKeyedChild(RepresentationParameter::ClearCoatNormal);
-    const color::ColorSpecPointer& target = color::defaultSrgbColorSpec();
+    const bool hasThreeColors = ofHost && !ofHost->isSpectral() && ofHost->getNumChannels() == 3;
+    const color::ColorSpecPointer& target = hasThreeColors ? ofHost : color::defaultSrgbColorSpec();
     const SubProgress loading(listener, 0.0, 0.25);
     decode::Cpa2CPU decoder;
     if (!decoder.createFromItem(&belowFlatCoat, target, base::TextureOrigin::BottomLeft,

@@ -68,7 +68,7 @@ private:
 std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresentationItem* item,
                                                              base::ConversionSet allowed,
                                                              base::ProgressListener* listener,
-                                                             base::TextureOrigin origin)
+                                                             const decode::TextureTarget& host)
 {
     if (!item)
         return nullptr;
@@ -82,7 +82,7 @@ std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresenta
     const base::ConversionSet needed =
         computeNeededConversions(profile, allowed, spatiallyVarying).conversions;
     if (!needed.empty())
-        setMissingOrigins(*converted, origin);
+        setMissingOrigins(*converted, host.origin);
     Steps steps(needed.size(), listener);
     const auto runIfNeeded = [&](RepresentationConversion conversion, const char* announcement, auto&& step) {
         if (!needed.contains(conversion))
@@ -95,7 +95,7 @@ std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresenta
         runIfNeeded(RepresentationConversion::Cpa2ToGgx,
                     "Converting from CarPaint2 representation to SVBRDF representation",
                     [&](const SubProgress& progress) {
-                        converted = convertCarPaint2ToGgx(*converted, progress.listener());
+                        converted = convertCarPaint2ToGgx(*converted, progress.listener(), host.colorSpec);
                         return converted != nullptr;
                     }) &&
         runIfNeeded(RepresentationConversion::SvToUniform,

@@ -39,7 +39,7 @@ TextureDecoderWithProfile loadFromItem(const container::ZelRepresentationNode& r
     if (!allowed.empty()) {
         const base::SubProgress converting(listener, 0.0, loadingStart);
         auto converted = convertRepresentation(material->representations().front().get(), allowed,
-                                               converting.listener(), target.origin);
+                                               converting.listener(), target);
         if (!converted)
             throw std::runtime_error("Requested conversion of representation failed");
         material->replaceRepresentation(0, std::move(converted));

@@ -1,7 +1,6 @@
 #include "fitting/uniform_svbrdf_fit.h"
 
 #include <algorithm>
-#include <functional>
 #include <limits>
 #include <span>
 #include <stdexcept>
@@ -9,8 +8,11 @@
 #include "base/logging.h"
 #include "brdf/brdf_model_factory.h"
 #include "fitting/brdf_fitter.h"
+#include "fitting/color_fitting_steps.h"
 #include "fitting/delta_e_metric.h"
+#include "fitting/lobe_search.h"
 #include "fitting/model_presets.h"
+#include "minimizer/normal_equations.h"
 
 namespace zel::fitting {
 namespace {
@@ -31,13 +33,17 @@ bool areFinite(std::initializer_list<float> values)
     return std::all_of(values.begin(), values.end(), [](float value) { return std::isfinite(value); });
 }
 
-bool isUsable(const BrdfSampleTuple& sample)
+bool isFinite(const BrdfSampleTuple& sample)
+{
+    const auto& [light, view, color] = sample;
+    return areFinite({light.x, light.y, light.z, view.x, view.y, view.z, color[0], color[1], color[2]});
+}
+
+/// In a highlight that is seen so bright, a small error would outweigh all colours.
+bool isGlaring(const BrdfSampleTuple& sample)
 {
     constexpr float kBrightest = 10.0f;
-
-    const auto& [light, view, color] = sample;
-    return areFinite({light.x, light.y, light.z, view.x, view.y, view.z, color[0], color[1], color[2]}) &&
-           meanOfChannels(color) <= kBrightest;
+    return meanOfChannels(sample.color) > kBrightest;
 }
 
 bool isFinite(const FittingData& data)
@@ -67,6 +73,35 @@ FittingData makeStartValues(const SvbrdfFitStartValues& start)
     data.diffuseScale = limitStart(meanOfChannels(data.diffuseColor), kScale);
     data.specularScale = limitStart(meanOfChannels(data.specularColor), kScale);
     return data;
+}
+
+/// A lobe of another shape than that of the samples looks closest where it reflects less light in all, or
+/// more. The colours make up for that, each by as much as its part of the light allows.
+void keepLight(const brdf::LambertBasedBrdfModel& model, const std::vector<BrdfSampleRecord>& samples,
+               FittingData& data)
+{
+    const PackedSamples directions(model, samples, data);
+    double wanted = 0.0;
+    double diffuse = 0.0;
+    double specular = 0.0;
+    for (size_t i = 0; i < samples.size(); ++i) {
+        const brdf::Vector3& view = samples[i].view;
+        const brdf::Vector3 half = normalizeVector3(samples[i].lights.front().direction + view);
+        const double cosDifference = dotVector3(half, view);
+        const double sines = (1.0 - half.z * half.z) * (1.0 - cosDifference * cosDifference);
+        // What a sample stands for where they lie evenly in the angles of half vector and difference.
+        const double share = std::sqrt(std::max(sines, 0.0)) * cosDifference * view.z;
+        const BrdfTerms terms = computeBrdfTerms(model, directions[i], data);
+        wanted += share * samples[i].channels.front();
+        diffuse += share * terms.diffuse * meanOfChannels(data.diffuseColor);
+        specular += share * terms.specular * meanOfChannels(data.specularColor);
+    }
+    const double change =
+        minimizer::solveOneUnknown(diffuse * diffuse + specular * specular, wanted - diffuse - specular);
+    for (float& channel : data.diffuseColor)
+        channel *= static_cast<float>(std::max(1.0 + change * diffuse, 0.0));
+    for (float& channel : data.specularColor)
+        channel *= static_cast<float>(std::max(1.0 + change * specular, 0.0));
 }
 
 /// The same reflectance for a model whose specular colour doesn't hold F0.
@@ -162,38 +197,45 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
                       const SvbrdfFitStartValues& start, const color::ColorSpecPointer& target,
                       decode::Svbrdf& svbrdf)
 {
-    BrdfSampleTuples usable = removeCoat(samples, coat);
-    std::erase_if(usable, std::not_fn(isUsable));
-    if (usable.empty())
+    BrdfSampleTuples below = removeCoat(samples, coat);
+    std::erase_if(below, [](const BrdfSampleTuple& sample) { return !isFinite(sample); });
+    BrdfInputSamples all;
+    all.buildSpectralTuples(below);
+    std::erase_if(below, isGlaring);
+    if (below.empty())
         throw std::runtime_error("there are no finite samples to fit a material to");
     BrdfInputSamples input;
-    input.buildSpectralTuples(usable);
+    input.buildSpectralTuples(below);
 
     // Its specular colour holds F0: the two can hardly be told apart before the fit is done.
     const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
     ZEL_LOG(base::engineLogger, Debug,
             "Start fitting: diffuse init=" << writeFloatVector(start.diffuse)
                                            << " ;specular init=" << writeFloatVector(start.specular));
-    // The fit of the lobe lets no specular colour exceed the F0 that it starts with. Lobes of other models
-    // may shine more than that, so a second fit starts where F0 bounds nothing. From a highlight that is far
-    // too bright or too sharp neither finds its way, but from a faint and rough one the third does.
-    const SvbrdfFitStartValues unbounded{start.diffuse, start.specular, start.roughness, 1.0f};
-    const SvbrdfFitStartValues faint{start.diffuse, {0.05f, 0.05f, 0.05f}, 0.3f, 1.0f};
     DeltaEMetric metric;
-    SimpleSingleBrdfFitter fitter(*model, metric);
     FittingData data;
     float error = std::numeric_limits<float>::infinity();
-    for (const SvbrdfFitStartValues& values : {start, unbounded, faint}) {
-        FittingData candidate = makeStartValues(values);
+    const auto consider = [&](BrdfFitter& fitter, FittingData candidate) {
         const float candidateError = fitter.fit(input, candidate);
         if (candidateError < error && isFinite(candidate)) {
             data = std::move(candidate);
             error = candidateError;
         }
-    }
+    };
+    SimpleSingleBrdfFitter fitter(*model, metric);
+    consider(fitter, makeStartValues(start));
+    // From a highlight that is far too bright or too sharp, or none at all, that fit doesn't find its way.
+    BrdfFitter colorFitter;
+    colorFitter.addStep(std::make_shared<ColorFittingStep>(*model, metric));
+    colorFitter.addStep(std::make_shared<ComputeFittingErrorStep>(*model, metric));
+    FittingData searched = searchLobe(*model, all.brightnesses());
+    searched.diffuseColor.assign(3, searched.diffuseScale);
+    searched.specularColor.assign(3, searched.specularScale);
+    consider(colorFitter, std::move(searched));
     ZEL_LOG(base::engineLogger, Debug, "Error: " << error);
     if (!std::isfinite(error))
         throw std::runtime_error("the fit of a material to its samples failed");
+    keepLight(*model, all.brightnesses(), data);
     separateF0(data);
     writeSvbrdfFitResultMaps(svbrdf, data, coat, target);
 }

@@ -30,8 +30,9 @@ struct SvbrdfFitStartValues
 BrdfSampleTuples removeCoat(const BrdfSampleTuples& samples, const FittingCoat& coat);
 
 /// Fits an isotropic GGX model to samples seen from outside and puts it into `svbrdf`, one texel a parameter,
-/// with its coat and its colours in the target specification. Samples that aren't finite, or are brighter
-/// than any surface but a mirror, are left out. Throws std::runtime_error when there is no other, or no fit.
+/// with its coat and its colours in the target specification, where none is below 0. Samples that aren't
+/// finite are left out, and those of glaring highlights tell no colours. Throws std::runtime_error when there
+/// are no others, or no fit.
 void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
                       const SvbrdfFitStartValues& start, const color::ColorSpecPointer& target,
                       decode::Svbrdf& svbrdf);

@@ -24,10 +24,12 @@ struct TwoUnknowns
 template <typename Real>
 TwoUnknowns<Real> solveTwoUnknowns(Real aa, Real ab, Real bb, Real ar, Real br)
 {
+    // Columns may differ in size by any factor: what counts is how far they are from being parallel.
+    constexpr Real kPrecision = 4 * std::numeric_limits<float>::epsilon();
     const Real determinant = aa * bb - ab * ab;
     const Real trace = aa + bb;
     // With one direction missing, the matrix is its own inverse there but for the square of its trace.
-    if (!(determinant > std::numeric_limits<float>::epsilon() * aa * bb)) {
+    if (!(determinant > kPrecision * aa * bb)) {
         const Real scale = solveOneUnknown<Real>(trace * trace, 1);
         return {(aa * ar + ab * br) * scale, (ab * ar + bb * br) * scale};
     }

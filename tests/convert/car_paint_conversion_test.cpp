@@ -88,6 +88,31 @@ TEST(CarPaintConversion, PaintsBecomeGgxBelowTheirOwnCoat)
     }
 }
 
+TEST(CarPaintConversion, SaturatedPaintsKeepWhatTheHostCanShow)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const CarPaintNodes paint = addCarPaint(material, "GGXSpecularModel", false);
+    // Greener than sRGB can be: its red is below 0 there.
+    material.set(paint.table, "Data", {.values = {0.15f, 0.5f, 0.1f}, .colorSpec = "XYZ,E"});
+    material.set(paint.diffuse, "Color", {.values = {0.5f}});
+    material.setEach(paint.specular, "Color", {{.values = {0.5f}}});
+    material.setEach(paint.specular, "Lobes", {{.values = {0.25f}}});
+    material.setEach(paint.specular, "Fresnel", {{.values = {0.3f}}});
+    OpenedFile file(builder, true);
+    const auto item = items::readRepresentationItem(file.representation());
+    const auto getDiffuse = [&](const color::ColorSpecPointer& ofHost) {
+        const auto ggx = convertCarPaint2ToGgx(*item, nullptr, ofHost);
+        const auto color = ggx->getKeyedChild(RepresentationParameter::DiffuseColor, true)->getResource();
+        return color->loadTexture({.colorSpec = ofHost});
+    };
+    EXPECT_EQ(getDiffuse(color::defaultSrgbColorSpec())->data()[0], 0.0f);
+    const auto xyz = getDiffuse(color::defaultXyzColorSpec());
+    EXPECT_NEAR(xyz->data()[0], 0.075f, 0.002f);
+    EXPECT_NEAR(xyz->data()[1], 0.25f, 0.005f);
+    EXPECT_NEAR(xyz->data()[2], 0.05f, 0.002f);
+}
+
 TEST(CarPaintConversion, RefusesOtherMaterials)
 {
     ZelFileBuilder builder;

@@ -49,8 +49,8 @@ TEST(RepresentationConversion, TexturesWithoutASizeStayAsTheyLieBesideOthers)
     OpenedFile file(builder);
     const auto item = items::readRepresentationItem(file.representation());
     for (const TextureOrigin origin : {TextureOrigin::TopLeft, TextureOrigin::BottomLeft}) {
-        const auto converted =
-            convertRepresentation(item.get(), {RepresentationConversion::GgxToEpGgx}, nullptr, origin);
+        const auto converted = convertRepresentation(item.get(), {RepresentationConversion::GgxToEpGgx},
+                                                     nullptr, {nullptr, origin});
         ASSERT_TRUE(converted);
         const auto* diffuse = findItemsOfKind(*converted, items::RepresentationKind::DiffuseModel).at(0);
         const auto rows = getParameterResource(diffuse, P::DiffuseColor)->loadTexture({.origin = origin});

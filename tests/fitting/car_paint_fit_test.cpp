@@ -105,17 +105,22 @@ TEST(CarPaintFit, PaintsFromFilesLookTheSameAsGgx)
         std::vector<Lobe> lobes;
         bool hasCoat;
         float tolerance;
+        float brightness = 1.0f;
     } cases[] = {
         {"one lobe", {{0.8f, 0.2f, 0.3f}}, true, 0.01f},
         {"one lobe without a coat", {{0.8f, 0.2f, 0.3f}}, false, 0.04f},
         {"two lobes", {{0.8f, 0.15f, 0.3f}, {0.8f, 0.4f, 0.3f}}, true, 0.03f},
+        {"an unused lobe, then one", {{0, 0, 0}, {0.8f, 0.2f, 0.3f}}, true, 0.03f},
+        {"black paint", {{0.8f, 0.2f, 0.1f}, {0, 0, 0}, {0.4f, 0.1f, 0.2f}}, true, 0.08f, 0.004f},
     };
-    for (const auto& [name, lobes, hasCoat, tolerance] : cases) {
+    for (const auto& [name, lobes, hasCoat, tolerance, brightness] : cases) {
         SCOPED_TRACE(name);
         test::ZelFileBuilder builder;
         test::MaterialBuilder material(builder);
         const test::CarPaintNodes paint = addCarPaint(material, "GGXSpecularModel", hasCoat);
-        material.set(paint.table, "Data", {.values = {0.7f, 0.5f, 0.3f}, .colorSpec = "sRGB,E"});
+        material.set(
+            paint.table, "Data",
+            {.values = {0.7f * brightness, 0.5f * brightness, 0.3f * brightness}, .colorSpec = "sRGB,E"});
         material.set(paint.diffuse, "Color", {.values = {0.3f}});
         std::vector<test::TestTexture> coefficients, roughnesses, f0s;
         for (const Lobe& lobe : lobes) {

@@ -50,6 +50,7 @@ TEST(LinearMinimizer, SolvesSystemsOfAnySizeInEveryWay)
     } cases[] = {
         {"a mean", {{{1, 1}, {1, 2}, {1, 6}}}, {3}},
         {"a line through three points", {{{1, 0, 1}, {1, 1, 2}, {1, 2, 6}}}, {0.5f, 2.5f}},
+        {"two of different size", {{{1, 0, 1}, {0, 1e-4f, 2e-4f}}}, {1, 2}},
         {"three", {{{1, 0, 0, 1}, {0, 2, 0, 4}, {0, 1, 1, 5}, {1, 0, 0, 2}}}, {1.5f, 2, 3}},
         {"four", {{{2, 0, 0, 0, 2}, {0, 1, 0, 0, 2}, {0, 0, 1, 1, 7}, {0, 0, 1, -1, 1}}}, {1, 2, 4, 3}},
         {"five",

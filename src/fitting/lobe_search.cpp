@@ -1,0 +1,101 @@
+#include "fitting/lobe_search.h"
+
+#include <cmath>
+#include <limits>
+
+#include "fitting/brdf_terms.h"
+#include "fitting/delta_e_metric.h"
+#include "minimizer/normal_equations.h"
+
+namespace zel::fitting {
+namespace {
+
+class LobeSearch
+{
+public:
+    LobeSearch(const brdf::LambertBasedBrdfModel& model, const std::vector<BrdfSampleRecord>& samples)
+        : model_(model), samples_(samples), directions_(model, samples, {}), terms_(samples.size())
+    {
+    }
+
+    /// Keeps the lobe if it is the best one so far.
+    void tryRoughness(float roughness)
+    {
+        for (const float f0 : {0.02f, 0.04f, 0.08f, 0.16f, 0.32f, 0.64f, 1.0f}) {
+            FittingData data;
+            data.lobe = {roughness};
+            data.fresnel = {f0};
+            solveScales(data);
+            // A colour brighter than white would reflect more than all light from the side.
+            if (data.specularScale > f0 && f0 < 1.0f)
+                continue;
+            const double error = computeError(data);
+            if (error < leastError_) {
+                leastError_ = error;
+                best_ = std::move(data);
+            }
+        }
+    }
+    const FittingData& best() const { return best_; }
+
+private:
+    /// Brightness counts as the eye sees it, linear around that of the sample.
+    void solveScales(FittingData& data)
+    {
+        double aa = 0, ab = 0, bb = 0, ar = 0, br = 0;
+        for (size_t i = 0; i < samples_.size(); ++i) {
+            terms_[i] = computeBrdfTerms(model_, directions_[i], data);
+            const float brightness = samples_[i].channels.front();
+            const double slope = lightnessSlope(brightness);
+            const double a = slope * terms_[i].diffuse;
+            const double b = slope * terms_[i].specular;
+            const double r = slope * brightness;
+            aa += a * a;
+            ab += a * b;
+            bb += b * b;
+            ar += a * r;
+            br += b * r;
+        }
+        const auto [diffuse, specular] = minimizer::solveTwoNonNegativeUnknowns(aa, ab, bb, ar, br);
+        data.diffuseScale = static_cast<float>(diffuse);
+        data.specularScale = static_cast<float>(specular);
+    }
+    double computeError(const FittingData& data) const
+    {
+        double error = 0;
+        for (size_t i = 0; i < samples_.size(); ++i) {
+            const float reflected = terms_[i].reconstruct(data.diffuseScale, data.specularScale, 0.0f);
+            const double difference = lightness(reflected) - lightness(samples_[i].channels.front());
+            error += difference * difference;
+        }
+        return error;
+    }
+
+    const brdf::LambertBasedBrdfModel& model_;
+    const std::vector<BrdfSampleRecord>& samples_;
+    const PackedSamples directions_;
+    std::vector<BrdfTerms> terms_; ///< of the lobe that is tried
+    FittingData best_;
+    double leastError_ = std::numeric_limits<double>::infinity();
+};
+
+} // namespace
+
+FittingData searchLobe(const brdf::LambertBasedBrdfModel& model, const std::vector<BrdfSampleRecord>& samples)
+{
+    constexpr float kCoarseStep = 1.25f;
+    constexpr float kFinestStep = 1.01f;
+    const brdf::Bounds& range = brdf::kRoughnessRanges[0];
+
+    LobeSearch search(model, samples);
+    for (float roughness = range.lower; roughness < range.upper; roughness *= kCoarseStep)
+        search.tryRoughness(roughness);
+    for (float step = std::sqrt(kCoarseStep); step > kFinestStep; step = std::sqrt(step)) {
+        const float middle = search.best().lobe.at(0);
+        search.tryRoughness(range.limit(middle / step));
+        search.tryRoughness(range.limit(middle * step));
+    }
+    return search.best();
+}
+
+} // namespace zel::fitting
