@@ -84,16 +84,13 @@ protected:
     // Both throw std::runtime_error with the reason for a refusal. The listener may be null.
 
     void loadFromNode(const container::ZelRepresentationNode& node, CarPaintBRDF& paint,
-                      const color::ColorSpecPointer& target, base::TextureOrigin origin,
-                      base::ProgressListener* listener);
+                      const color::ColorSpecPointer& target, base::ProgressListener* listener);
     void createFromItem(const items::ZelRepresentationItem& item, CarPaintBRDF& paint,
-                        const color::ColorSpecPointer& target, base::TextureOrigin origin,
-                        base::ProgressListener* listener);
+                        const color::ColorSpecPointer& target, base::ProgressListener* listener);
 
 private:
     void readItem(const items::ZelRepresentationItem& item, CarPaintBRDF& paint,
-                  const color::ColorSpecPointer& target, base::TextureOrigin origin,
-                  base::ProgressListener* listener);
+                  const color::ColorSpecPointer& target, base::ProgressListener* listener);
 
     color::ColorTransformPointer colorTableTransform_;
     color::ColorTransformPointer flakeTransform_;

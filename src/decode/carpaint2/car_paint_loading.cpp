@@ -94,8 +94,7 @@ const ZelRepresentationItem& findPart(const ZelRepresentationItem& around, Repre
     return *part;
 }
 
-void readCoat(const ZelRepresentationItem& item, const color::ColorSpecPointer& target,
-              base::TextureOrigin origin, brdf::CoatingLayer& coating)
+void readCoat(const ZelRepresentationItem& item, brdf::CoatingLayer& coating)
 {
     using Variant = base::TransmissionModelVariant;
     const base::TransmissionModelType model(getStringParameterOr(item, "TransmissionModel"));
@@ -105,7 +104,6 @@ void readCoat(const ZelRepresentationItem& item, const color::ColorSpecPointer& 
             "Solid angle compression not supported");
     const auto copy = std::make_shared<ZelRepresentationItem>(item, items::ResourceCopies::Shared);
     require(coating.load(copy, color::defaultSrgbColorSpec()), "Unsupported clear coat");
-    coating.configureTextureCache({.origin = origin, .colorSpec = target});
 }
 
 void readColorTable(const ZelRepresentationItem& multiplication, CarPaintBRDF& paint)
@@ -206,8 +204,7 @@ color::ColorTransformPointer findRoute(const color::ColorSpecPointer& from, cons
 } // namespace
 
 void CarPaintBase::loadFromNode(const container::ZelRepresentationNode& node, CarPaintBRDF& paint,
-                                const color::ColorSpecPointer& target, base::TextureOrigin origin,
-                                base::ProgressListener* listener)
+                                const color::ColorSpecPointer& target, base::ProgressListener* listener)
 {
     // Before any texture is read.
     checkClassAndVersion(nodes::getRepresentationClass(node, true),
@@ -216,27 +213,25 @@ void CarPaintBase::loadFromNode(const container::ZelRepresentationNode& node, Ca
     const items::ZelMaterialItem material(&node);
     ZelRepresentationItem& item = *material.representations().front();
     completeColorTableSpec(node, item);
-    readItem(item, paint, target, origin, listener);
+    readItem(item, paint, target, listener);
 }
 
 void CarPaintBase::createFromItem(const ZelRepresentationItem& item, CarPaintBRDF& paint,
-                                  const color::ColorSpecPointer& target, base::TextureOrigin origin,
-                                  base::ProgressListener* listener)
+                                  const color::ColorSpecPointer& target, base::ProgressListener* listener)
 {
     checkClassAndVersion(item.representationClass, item.version);
-    readItem(item, paint, target, origin, listener);
+    readItem(item, paint, target, listener);
 }
 
 void CarPaintBase::readItem(const ZelRepresentationItem& item, CarPaintBRDF& paint,
-                            const color::ColorSpecPointer& target, base::TextureOrigin origin,
-                            base::ProgressListener* listener)
+                            const color::ColorSpecPointer& target, base::ProgressListener* listener)
 {
     constexpr char kNoSummation[] = "Expected a SummationOperatorNode (for now)";
     const base::TaskProgress progress(listener);
     ZEL_LOG(base::engineLogger, Info, "get BRDF...");
     const bool hasCoat = item.kind == RepresentationKind::ClearCoatFilter;
     if (hasCoat)
-        readCoat(item, target, origin, paint.coating);
+        readCoat(item, paint.coating);
     require(hasCoat || asSummation(item), kNoSummation);
     const ZelRepresentationItem& whole = hasCoat ? findSummation(item, kNoSummation) : item;
     const ZelRepresentationItem& product = findPart(whole, RepresentationKind::MultiplicationOperator,

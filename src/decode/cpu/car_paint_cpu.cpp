@@ -122,7 +122,7 @@ bool CarPaintCPU::loadFromNode(container::ZelRepresentationNode& representation,
     // Paints without flakes may have a black texel in their place, of any number of channels.
     if (patches.numPixels() == 1 &&
         std::all_of(patches.data(), patches.dataEnd(), [](base::half value) { return value == 0.0f; }))
-        patches = {};
+        data_.flakes = {}; // with the table of their lights
     requireThreeChannels(data_.table);
     requireThreeChannels(patches);
     return true;

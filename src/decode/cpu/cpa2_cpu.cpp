@@ -91,7 +91,7 @@ CoatPoint Cpa2CPU::getCoatAt(const TexelPosition& position) const
     if (coatNormals_) {
         std::array<float, 3> normal{0.0f, 0.0f, 1.0f};
         coatNormals_->sampleAt(normal, {position.u * coatRepetition_.u, position.v * coatRepetition_.v, 0},
-                               {}, true);
+                               getTargetTextureOrigin(), true);
         coat.normal = brdf::normalizeVector3({normal[0], normal[1], normal[2]});
     }
     return coat;
@@ -126,7 +126,7 @@ bool Cpa2CPU::loadFromNode(container::ZelRepresentationNode& representation,
     ZEL_LOG(base::decodeLogger, Info,
             "Loading data for representation class "
                 << nodes::getRepresentationClass(representation, true).orEmptyWideString());
-    return load([&] { CarPaintBase::loadFromNode(representation, paint_, target, origin, listener); });
+    return load([&] { CarPaintBase::loadFromNode(representation, paint_, target, listener); });
 }
 
 bool Cpa2CPU::createFromItem(items::ZelRepresentationItem* item, const color::ColorSpecPointer& target,
@@ -142,7 +142,7 @@ bool Cpa2CPU::createFromItem(items::ZelRepresentationItem* item, const color::Co
         return false;
     ZEL_LOG(base::decodeLogger, Info,
             "Creating CPU decoder for Zel representation: " << item->representationClass.orEmptyWideString());
-    return load([&] { CarPaintBase::createFromItem(*item, paint_, target, origin, listener); });
+    return load([&] { CarPaintBase::createFromItem(*item, paint_, target, listener); });
 }
 
 bool Cpa2CPU::load(const std::function<void()>& readPaint)

@@ -78,7 +78,7 @@ bool Cpa2Textures::loadMaterial(std::unique_ptr<items::ZelMaterialItem> material
     targetSystem_ = target.system;
 
     CarPaintBRDF paint;
-    CarPaintBase::createFromItem(item, paint, target.colorSpec, target.origin,
+    CarPaintBase::createFromItem(item, paint, target.colorSpec,
                                  base::SubProgress(listener, 0.0, 0.4).listener());
     material.reset(); // the paint has what it needs of it
     paint.coating.configureTextureCache(getCoatTextureSettings(target));
