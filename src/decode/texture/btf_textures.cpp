@@ -51,7 +51,7 @@ TextureLevels<half> makeLookupTexture(const HemisphereLerpLUT& lights, const Hem
                     std::copy_n(own.pixel(x * own.width() / size, y * own.height() / size, part), 3,
                                 both.pixel(x, y, slice));
     }
-    return makeLevel(std::move(both));
+    return makeSharedLevel(std::move(both));
 }
 
 /// Takes factors that somebody has loaded, unless the representation was another one.

@@ -1,9 +1,12 @@
 #include "decode/texture/lookup_index_texture.h"
 
 #include <algorithm>
+#include <cstring>
 #include <stdexcept>
 #include <string>
 
+#include "base/immortal.h"
+#include "base/shared_values.h"
 #include "decode/texture/byte_textures.h"
 
 namespace zel::decode {
@@ -36,15 +39,28 @@ LerpRecord findRecord(const HemisphereLerpLUT& table, uint64_t x, uint64_t y)
 
 } // namespace
 
+template <class T>
+TextureLevels<T> makeSharedLevel(base::Texture<T> table)
+{
+    static base::Immortal<base::SharedValues<base::Texture<T>>> tables;
+    const auto shared = std::make_shared<const base::Texture<T>>(std::move(table));
+    const auto isEqual = [&](const base::Texture<T>& other) {
+        return other.extents() == shared->extents() &&
+               std::memcmp(other.data(), shared->data(), shared->numValues() * sizeof(T)) == 0;
+    };
+    return {tables->find(isEqual, shared)};
+}
+template TextureLevels<half> makeSharedLevel(base::Texture<half>);
+template TextureLevels<unsigned char> makeSharedLevel(base::Texture<unsigned char>);
+
 TextureLevels<half> makeLookupIndexTexture(const HemisphereLerpLUT& table, const LookupIndexLayout& layout)
 {
     const auto size = static_cast<uint64_t>(table.resolution);
     // Without any, each cell shows the one direction that there is then.
     const auto numDirections = static_cast<float>(std::max<size_t>(1, table.samples.size()));
-    const auto texture = layout.isArray ? std::make_shared<base::Texture<half>>(size, size, 2, 3)
-                                        : std::make_shared<base::Texture<half>>(size, 2 * size, 1, 3);
+    base::Texture<half> texture(size, layout.isArray ? size : 2 * size, layout.isArray ? 2 : 1, 3);
     // Either way all indices come first in memory, and then all weights.
-    half* indices = texture->data();
+    half* indices = texture.data();
     half* weights = indices + 3 * size * size;
     for (uint64_t y = 0; y < size; ++y)
         for (uint64_t x = 0; x < size; ++x) {
@@ -55,13 +71,13 @@ TextureLevels<half> makeLookupIndexTexture(const HemisphereLerpLUT& table, const
                 *weights++ = record.weights[i];
             }
         }
-    return {texture};
+    return makeSharedLevel(std::move(texture));
 }
 
 TextureLevels<unsigned char> makeByteLookupIndexTexture(const HemisphereLerpLUT& table)
 {
     const auto size = static_cast<uint64_t>(table.resolution);
-    const auto texture = std::make_shared<base::Texture<unsigned char>>(size, 3 * size, 1, 3);
+    base::Texture<unsigned char> texture(size, 3 * size, 1, 3);
     for (uint64_t y = 0; y < size; ++y)
         for (uint64_t x = 0; x < size; ++x) {
             const LerpRecord record = findRecord(table, x, y);
@@ -69,13 +85,13 @@ TextureLevels<unsigned char> makeByteLookupIndexTexture(const HemisphereLerpLUT&
                 const int32_t index = record.indices[i];
                 if (index > UINT16_MAX)
                     throw std::runtime_error("Too many directions for ID_WEBGL and ID_IOS");
-                texture->pixel(x, y)[i] = static_cast<unsigned char>(index & 0xFF);
-                texture->pixel(x, size + y)[i] = static_cast<unsigned char>(index >> 8);
+                texture.pixel(x, y)[i] = static_cast<unsigned char>(index & 0xFF);
+                texture.pixel(x, size + y)[i] = static_cast<unsigned char>(index >> 8);
                 // Shaders have always seen weights that were halves before.
-                texture->pixel(x, 2 * size + y)[i] = toByte(255.0f * half(record.weights[i]));
+                texture.pixel(x, 2 * size + y)[i] = toByte(255.0f * half(record.weights[i]));
             }
         }
-    return {texture};
+    return makeSharedLevel(std::move(texture));
 }
 
 } // namespace zel::decode

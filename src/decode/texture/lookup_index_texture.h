@@ -13,6 +13,11 @@ struct LookupIndexLayout
     bool isArray = false; ///< weights in a second slice, instead of below the directions
 };
 
+/// A table as a texture's only level. All materials of an instrument have the same ones, so decoders that are
+/// alive share them. T is half or unsigned char.
+template <class T>
+TextureLevels<T> makeSharedLevel(base::Texture<T> table);
+
 /// A table of directions for shaders. They look it up like lookupDiskGridCell. Throws std::runtime_error for
 /// more directions than a float can count.
 TextureLevels<base::half> makeLookupIndexTexture(const HemisphereLerpLUT& table,

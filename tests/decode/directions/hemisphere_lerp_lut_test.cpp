@@ -1,9 +1,12 @@
 #include "decode/directions/hemisphere_lerp_lut.h"
 
+#include <algorithm>
 #include <limits>
 #include <numbers>
 
 #include <gtest/gtest.h>
+
+#include "support/recording_listener.h"
 
 namespace zel::decode {
 namespace {
@@ -109,6 +112,16 @@ TEST(HemisphereLerpLut, LooksUpAnyDirection)
         EXPECT_EQ(lookupDiskGridCell(two, point).indices[0], 0);
         EXPECT_EQ(lookupDiskGridCell(two, point).weights, (std::array{1.0f, 0.0f, 0.0f}));
     }
+}
+
+TEST(HemisphereLerpLut, TellsHowFarItHasCome)
+{
+    HemisphereLerpLUT table{.samples = makeRing(5, 0.4f)};
+    test::RecordingListener listener;
+    buildHemisphereLerpLUT(table, &listener);
+    EXPECT_GT(listener.fractions.size(), 5u);
+    EXPECT_TRUE(std::ranges::is_sorted(listener.fractions));
+    EXPECT_EQ(listener.fractions.back(), 1.0);
 }
 
 TEST(HemisphereLerpLut, RefusesDirectionsThatLeaveGaps)

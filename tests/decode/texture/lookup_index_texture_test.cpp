@@ -31,6 +31,13 @@ TEST(LookupIndexTexture, HasIndicesAndThenWeights)
     }
 }
 
+TEST(LookupIndexTexture, IsSharedByDecodersThatHaveEqualOnes)
+{
+    const auto first = makeLookupIndexTexture(makeTable(3), {});
+    EXPECT_EQ(makeLookupIndexTexture(makeTable(3), {}), first);
+    EXPECT_NE(makeLookupIndexTexture(makeTable(0), {}), first);
+}
+
 TEST(LookupIndexTexture, BlendsTheOnlyDirectionWithItself)
 {
     const auto texture = makeLookupIndexTexture({.resolution = 2}, {}).at(0);
