@@ -36,7 +36,7 @@ bool areFinite(std::initializer_list<float> values)
 bool isFinite(const BrdfSampleTuple& sample)
 {
     const auto& [light, view, color] = sample;
-    return areFinite({light.x, light.y, light.z, view.x, view.y, view.z, color[0], color[1], color[2]});
+    return areFinite({light.x, light.y, light.z, view.x, view.y, view.z, meanOfChannels(color)});
 }
 
 /// In a highlight that is seen so bright, a small error would outweigh all colours.
@@ -48,9 +48,8 @@ bool isGlaring(const BrdfSampleTuple& sample)
 
 bool isFinite(const FittingData& data)
 {
-    const std::vector<float>& d = data.diffuseColor;
-    const std::vector<float>& s = data.specularColor;
-    return areFinite({d[0], d[1], d[2], s[0], s[1], s[2], data.lobe[0], data.fresnel[0]});
+    return areFinite({meanOfChannels(data.diffuseColor), meanOfChannels(data.specularColor), data.lobe[0],
+                      data.fresnel[0]});
 }
 
 /// Just inside the limits: on one of them a fit sees no way to go, and stays. NaN starts at the upper one.

@@ -51,6 +51,29 @@ TEST(BrdfFitter, WritesEachStepToAFileThatIsNamedAfterTheFit)
     fitter.fit(samples, data, (folder / "missing" / "paint").wstring()); // no file, and no failure
 }
 
+TEST(FittingStatistic, AddsUpRunsAndLeavesOutErrorsThatAreNone)
+{
+    FittingStatistic statistic;
+    for (const double error : {2.0, 0.5, 0.0, -1.0, std::numeric_limits<double>::infinity()})
+        statistic.add(0.25, error, 10);
+    statistic.child("Colors").add(1, 3, 7);
+    statistic.child("COLORS").mergeNamedValues({{"hits", {5, 2}}});
+    statistic.child("colors").mergeNamedValues({{"hits", {1, 1}}});
+    EXPECT_EQ(statistic.count, 5u);
+    EXPECT_EQ(statistic.sumIterations, 50u);
+    EXPECT_EQ(statistic.sumSeconds, 1.25);
+    EXPECT_EQ(statistic.validErrors, 2u);
+    EXPECT_EQ(statistic.minError, 0.5);
+    EXPECT_EQ(statistic.maxError, 2);
+    ASSERT_EQ(statistic.children.size(), 1);
+    EXPECT_EQ(statistic.child("Colors").namedValues["hits"].sum, 6);
+    EXPECT_EQ(statistic.child("Colors").namedValues["hits"].count, 3u);
+
+    statistic.reset();
+    EXPECT_EQ(statistic.count, 0u);
+    EXPECT_EQ(statistic.children.at(0).second.count, 0u);
+}
+
 /// Tells what it was told, and whether its samples count.
 struct Witness final : FittingStep
 {
