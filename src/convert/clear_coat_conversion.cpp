@@ -76,9 +76,7 @@ void writeCoatingTransmissionSpec(ZelRepresentationItem& coat, bool becomesSimpl
     if (coat.kind != items::RepresentationKind::ClearCoatFilter)
         return;
     coat.version = becomesSimple ? container::Version{1, 7, 1} : container::Version{1, 3, 0};
-    // Not to that of the models: the library reads some that belong to no version which it supports.
-    ZelRepresentationItem& root = *getRootRepresentationItem(&coat);
-    root.version = std::max(root.version, coat.version);
+    getHighestVersion(*getRootRepresentationItem(&coat));
 }
 
 } // namespace

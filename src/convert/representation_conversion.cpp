@@ -39,6 +39,17 @@ void setMissingOrigins(ZelRepresentationItem& item, base::TextureOrigin ofHost)
                 origin = ofHost;
 }
 
+/// Parts that state no version have the one that could first hold them. For some models that is none which
+/// the library supports, though it reads them in a representation that states a version of its own.
+/// Conversions raise that version to those of its parts.
+void setMissingVersions(ZelRepresentationItem& item)
+{
+    for (items::ZelItem* part = &item; part; part = nextItemInPreOrder(part))
+        if (auto* model = dynamic_cast<ZelRepresentationItem*>(part);
+            model && !container::isSupportedRepresentationVersion(model->version))
+            model->version = item.version;
+}
+
 /// Runs the steps of a job one after another, each with its share of the progress.
 class Steps
 {
@@ -81,8 +92,10 @@ std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresenta
                                          profile.profile == base::CompatibilityProfile::CarPaint2);
     const base::ConversionSet needed =
         computeNeededConversions(profile, allowed, spatiallyVarying).conversions;
-    if (!needed.empty())
+    if (!needed.empty()) {
         setMissingOrigins(*converted, host.origin);
+        setMissingVersions(*converted);
+    }
     Steps steps(needed.size(), listener);
     const auto runIfNeeded = [&](RepresentationConversion conversion, const char* announcement, auto&& step) {
         if (!needed.contains(conversion))

@@ -48,13 +48,13 @@ Item read(const CoatedMaterial& coated)
     filter.set("NoRefraction", !coated.refracts);
     material.set(filter, "IOR", coated.iors);
     material.set(filter, "Normal", coated.coatNormals);
-    const GroupBuilder models =
-        filter.group("@Input", "SummationOperator").group("@Operands", "Enumeration<Representation>");
+    const GroupBuilder sum = filter.group("@Input", "SummationOperator").set("Version", {1, 9, 0});
+    const GroupBuilder models = sum.group("@Operands", "Enumeration<Representation>");
     const GroupBuilder diffuse = models.group("0", "LambertDiffuseModel");
     material.set(diffuse, "Color", coated.diffuse);
     material.set(diffuse, "Normal", coated.normals);
     const GroupBuilder specular = models.group("1", "GGXSpecularModel");
-    specular.set("Fresnel", true).set("FresnelVariant", coated.fresnelVariant);
+    specular.set("Version", {1, 9, 0}).set("Fresnel", true).set("FresnelVariant", coated.fresnelVariant);
     material.set(specular, "Color", coated.specular);
     material.set(specular, "Fresnel", {.values = {coated.f0}});
     material.set(specular, "Lobes", coated.lobes);

@@ -58,6 +58,29 @@ TEST(RepresentationConversion, TexturesWithoutASizeStayAsTheyLieBesideOthers)
     }
 }
 
+TEST(RepresentationConversion, ModelsWithoutAVersionStayReadable)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const GroupBuilder coat = material.addRepresentation("ClearCoatFilter", "SVBRDF");
+    material.set(coat, "IOR", {.values = {1.5f}});
+    const GroupBuilder models = addOperands(coat.group("@Input", "SummationOperator"));
+    models.group("0", "LambertDiffuseModel");
+    for (const GroupBuilder& model :
+         {models.group("1", "GGXSpecularModel"), models.group("2", "NonRefractiveDiracTransmissionModel")})
+        model.set("Fresnel", true).set("FresnelVariant", "Schlick1994Normalized");
+    OpenedFile file(builder);
+    const auto item = items::readRepresentationItem(file.representation());
+    ASSERT_TRUE(item->isVersionSupported());
+    for (const auto conversion :
+         {RepresentationConversion::GgxToEpGgx, RepresentationConversion::CoatingRefractToNoRefract}) {
+        const auto converted = convertRepresentation(item.get(), {conversion}, nullptr);
+        ASSERT_TRUE(converted);
+        EXPECT_TRUE(converted->isVersionSupported())
+            << base::RepresentationConversion(conversion).narrowName();
+    }
+}
+
 } // namespace
 
 } // namespace zel::convert
