@@ -152,21 +152,19 @@ int LambertBasedBrdfModel::getParameterChannelCount(RepresentationParameter para
     }
 }
 
-bool LambertBasedBrdfModel::needsParameterConversion(int targetSystem,
+bool LambertBasedBrdfModel::needsParameterConversion(base::TargetSystem system,
                                                      RepresentationParameter parameter) const
 {
-    return targetSystem == 1 && isAnisotropic() &&
+    return system == base::TargetSystem::PackedGlsl && isAnisotropic() &&
            (parameter == RepresentationParameter::SpecularLobes ||
             parameter == RepresentationParameter::AnisotropicRotation);
 }
 
-bool LambertBasedBrdfModel::convertParameterTexture(int targetSystem, RepresentationParameter parameter,
-                                                    base::Texture<float>& output,
-                                                    const base::ImageExtents& extents,
-                                                    const base::Texture<float>* source,
-                                                    const base::Texture<float>*) const
+bool LambertBasedBrdfModel::convertParameterTexture(
+    base::TargetSystem system, RepresentationParameter parameter, base::Texture<float>& output,
+    const base::ImageExtents& extents, const base::Texture<float>* source, const base::Texture<float>*) const
 {
-    if (!LambertBasedBrdfModel::needsParameterConversion(targetSystem, parameter))
+    if (!LambertBasedBrdfModel::needsParameterConversion(system, parameter))
         return false;
     const uint64_t numChannels = parameter == RepresentationParameter::AnisotropicRotation ? 1 : 2;
     const base::ImageExtents expected{extents.width, extents.height, extents.depth, numChannels};

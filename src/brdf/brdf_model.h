@@ -7,6 +7,7 @@
 #include "base/image.h"
 #include "base/model_enumerations.h"
 #include "base/representation_parameter.h"
+#include "base/target_system.h"
 #include "brdf/bounded_parameters.h"
 #include "brdf/charlie_sheen.h"
 #include "brdf/direction_pair.h"
@@ -263,11 +264,12 @@ public:
     // Textures for renderers.
 
     virtual int getParameterChannelCount(base::RepresentationParameter parameter) const;
-    virtual bool needsParameterConversion(int targetSystem, base::RepresentationParameter parameter) const;
+    virtual bool needsParameterConversion(base::TargetSystem system,
+                                          base::RepresentationParameter parameter) const;
     /// Fills `output` with the parameter as the target system wants it. `source` is the parameter's texture
     /// and `lobes` that of the lobe parameters; both may be null. False, and nothing written, when there is
     /// nothing to convert or the textures don't fit.
-    virtual bool convertParameterTexture(int targetSystem, base::RepresentationParameter parameter,
+    virtual bool convertParameterTexture(base::TargetSystem system, base::RepresentationParameter parameter,
                                          base::Texture<float>& output, const base::ImageExtents& extents,
                                          const base::Texture<float>* source,
                                          const base::Texture<float>* lobes) const;

@@ -32,27 +32,28 @@ public:
             lobe[1] = 0.0f;
     }
 
-    bool needsParameterConversion(int targetSystem, base::RepresentationParameter parameter) const override
+    bool needsParameterConversion(base::TargetSystem system,
+                                  base::RepresentationParameter parameter) const override
     {
         return Slope::layout == RoughnessLayout::Covariance
                    ? parameter == base::RepresentationParameter::SpecularLobes ||
                          parameter == base::RepresentationParameter::AnisotropicRotation
-                   : MicrofacetBasedBrdfModel::needsParameterConversion(targetSystem, parameter);
+                   : MicrofacetBasedBrdfModel::needsParameterConversion(system, parameter);
     }
-    bool convertParameterTexture(int targetSystem, base::RepresentationParameter parameter,
+    bool convertParameterTexture(base::TargetSystem system, base::RepresentationParameter parameter,
                                  base::Texture<float>& output, const base::ImageExtents& extents,
                                  const base::Texture<float>* source,
                                  const base::Texture<float>* lobes) const override
     {
         if (Slope::layout != RoughnessLayout::Covariance)
-            return MicrofacetBasedBrdfModel::convertParameterTexture(targetSystem, parameter, output, extents,
+            return MicrofacetBasedBrdfModel::convertParameterTexture(system, parameter, output, extents,
                                                                      source, lobes);
         base::Texture<float> ofAxes;
         if (!convertWardCovarianceTexture(parameter, ofAxes, extents, source, lobes))
             return false;
-        // Target system 1 gets them as from any anisotropic model.
-        if (!MicrofacetBasedBrdfModel::convertParameterTexture(targetSystem, parameter, output, extents,
-                                                               &ofAxes, nullptr))
+        // Packed textures hold them as those of any anisotropic model.
+        if (!MicrofacetBasedBrdfModel::convertParameterTexture(system, parameter, output, extents, &ofAxes,
+                                                               nullptr))
             output = std::move(ofAxes);
         return true;
     }

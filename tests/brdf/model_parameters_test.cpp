@@ -7,6 +7,7 @@ namespace zel::brdf {
 namespace {
 
 using base::RepresentationParameter;
+using base::TargetSystem;
 using testing::ElementsAre;
 using testing::FloatNear;
 using testing::Pointwise;
@@ -151,22 +152,25 @@ TEST(ModelParameters, AnisotropicTexturesBecomeWhatTheTargetSystemWants)
     const float alphas[] = {0.4f, 0.1f, 0.2f, 0.2f};
     base::Texture<float> source, output;
     source.assignFromBuffer(2, 1, 1, 2, alphas);
-    ASSERT_TRUE(model->convertParameterTexture(1, RepresentationParameter::SpecularLobes, output, extents,
-                                               &source, nullptr));
+    ASSERT_TRUE(model->convertParameterTexture(
+        TargetSystem::PackedGlsl, RepresentationParameter::SpecularLobes, output, extents, &source, nullptr));
     // Mean 0.2 and 1 - 0.1 / 0.2, negative since the second roughness is the smaller one.
     EXPECT_THAT(std::vector<float>(output.data(), output.dataEnd()),
                 Pointwise(FloatNear(1e-6f), {0.2f, -0.5f, 0.2f, 0.0f}));
 
-    ASSERT_TRUE(model->convertParameterTexture(1, RepresentationParameter::AnisotropicRotation, output,
-                                               extents, nullptr, nullptr));
+    ASSERT_TRUE(model->convertParameterTexture(TargetSystem::PackedGlsl,
+                                               RepresentationParameter::AnisotropicRotation, output, extents,
+                                               nullptr, nullptr));
     EXPECT_THAT(std::vector<float>(output.data(), output.dataEnd()), ElementsAre(1.0f, 0.0f, 1.0f, 0.0f));
 
-    EXPECT_FALSE(model->convertParameterTexture(1, RepresentationParameter::AnisotropicRotation, output,
-                                                extents, &source, nullptr));
-    EXPECT_FALSE(model->convertParameterTexture(0, RepresentationParameter::SpecularLobes, output, extents,
+    EXPECT_FALSE(model->convertParameterTexture(TargetSystem::PackedGlsl,
+                                                RepresentationParameter::AnisotropicRotation, output, extents,
                                                 &source, nullptr));
-    EXPECT_FALSE(makeGgxModel({})->convertParameterTexture(1, RepresentationParameter::SpecularLobes, output,
-                                                           extents, &source, nullptr));
+    EXPECT_FALSE(model->convertParameterTexture(TargetSystem::SeparateTextures,
+                                                RepresentationParameter::SpecularLobes, output, extents,
+                                                &source, nullptr));
+    EXPECT_FALSE(makeGgxModel({})->convertParameterTexture(
+        TargetSystem::PackedGlsl, RepresentationParameter::SpecularLobes, output, extents, &source, nullptr));
 }
 
 TEST(ModelParameters, SheenOperationsNeedASheen)

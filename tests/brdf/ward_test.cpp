@@ -13,6 +13,7 @@ namespace {
 
 using base::RepresentationParameter;
 using base::SpecularModelVariant;
+using base::TargetSystem;
 using testing::ElementsAre;
 using testing::FloatNear;
 using testing::Pointwise;
@@ -104,22 +105,25 @@ TEST(WardModel, CovariancesAreRoughnessesAlongTurnedAxes)
     const base::ImageExtents extents{2, 1, 1, 0};
     base::Texture<float> lobes, roughnesses, angles;
     lobes.assignFromBuffer(2, 1, 1, 3, covariances);
-    ASSERT_TRUE(model->convertParameterTexture(0, RepresentationParameter::SpecularLobes, roughnesses,
-                                               extents, &lobes, nullptr));
-    ASSERT_TRUE(model->convertParameterTexture(0, RepresentationParameter::AnisotropicRotation, angles,
-                                               extents, nullptr, &lobes));
+    ASSERT_TRUE(model->convertParameterTexture(TargetSystem::SeparateTextures,
+                                               RepresentationParameter::SpecularLobes, roughnesses, extents,
+                                               &lobes, nullptr));
+    ASSERT_TRUE(model->convertParameterTexture(TargetSystem::SeparateTextures,
+                                               RepresentationParameter::AnisotropicRotation, angles, extents,
+                                               nullptr, &lobes));
     EXPECT_THAT(std::vector<float>(roughnesses.data(), roughnesses.dataEnd()),
                 Pointwise(FloatNear(1e-5f), {0.311473f, 0.181616f, 0.2f, 0.1f}));
     EXPECT_THAT(std::vector<float>(angles.data(), angles.dataEnd()),
                 Pointwise(FloatNear(1e-5f), {-0.337370f, kHalfPi}));
     base::Texture<float> packed; // the geometric mean, and how far the roughnesses are from it
-    ASSERT_TRUE(model->convertParameterTexture(1, RepresentationParameter::SpecularLobes, packed, extents,
-                                               &lobes, nullptr));
+    ASSERT_TRUE(model->convertParameterTexture(
+        TargetSystem::PackedGlsl, RepresentationParameter::SpecularLobes, packed, extents, &lobes, nullptr));
     EXPECT_THAT(std::vector<float>(packed.data(), packed.dataEnd()),
                 Pointwise(FloatNear(1e-5f), {0.237841f, -0.236398f, 0.141421f, -0.292893f}));
 
     base::Texture<float> withoutLobes;
-    ASSERT_TRUE(model->convertParameterTexture(0, RepresentationParameter::SpecularLobes, withoutLobes,
+    ASSERT_TRUE(model->convertParameterTexture(TargetSystem::SeparateTextures,
+                                               RepresentationParameter::SpecularLobes, withoutLobes,
                                                {1, 1, 1, 0}, nullptr, nullptr));
     EXPECT_THAT(std::vector<float>(withoutLobes.data(), withoutLobes.dataEnd()), ElementsAre(0.5f, 0.5f));
 
@@ -146,17 +150,21 @@ TEST(WardModel, AxisAnglesStayWithinAHalfTurn)
     lobes.assignFromBuffer(4, 1, 1, 3, covariances);
     source.assignFromBuffer(4, 1, 1, 1, rotations);
     constexpr auto kRotation = RepresentationParameter::AnisotropicRotation;
-    ASSERT_TRUE(model->convertParameterTexture(0, kRotation, output, extents, &source, &lobes));
+    ASSERT_TRUE(model->convertParameterTexture(TargetSystem::SeparateTextures, kRotation, output, extents,
+                                               &source, &lobes));
     EXPECT_THAT(std::vector<float>(output.data(), output.dataEnd()),
                 Pointwise(FloatNear(1e-5f), {0.5f, 2.0f - kPi, kPi - 2.0f, 7.0f - 2.0f * kPi}));
 
-    ASSERT_TRUE(model->convertParameterTexture(1, kRotation, output, extents, &source, &lobes));
+    ASSERT_TRUE(model->convertParameterTexture(TargetSystem::PackedGlsl, kRotation, output, extents, &source,
+                                               &lobes));
     EXPECT_EQ(output.channels(), 2u);
     EXPECT_NEAR(output.pixel(1, 0)[0], std::cos(4.0f), 1e-6f);
     EXPECT_NEAR(output.pixel(1, 0)[1], std::sin(4.0f), 1e-6f);
 
-    EXPECT_FALSE(model->convertParameterTexture(0, kRotation, output, extents, &lobes, &lobes));
-    EXPECT_FALSE(model->convertParameterTexture(0, RepresentationParameter::SpecularColor, output, extents,
+    EXPECT_FALSE(model->convertParameterTexture(TargetSystem::SeparateTextures, kRotation, output, extents,
+                                                &lobes, &lobes));
+    EXPECT_FALSE(model->convertParameterTexture(TargetSystem::SeparateTextures,
+                                                RepresentationParameter::SpecularColor, output, extents,
                                                 &lobes, nullptr));
     EXPECT_EQ(output.channels(), 2u);
 }

@@ -50,7 +50,6 @@ void addPaint(MaterialBuilder& material)
                            .colorSpec = "sRGB,E",
                            .origin = "TOP_LEFT"});
     const auto flakes = test::addFlakes(material, paint, 8, {2, 0, 1, /**/ 1, -1, -1}, 2, patches);
-    H5Ldelete(flakes.id(), "NumThetaI", H5P_DEFAULT);
     flakes.set("NumThetaI", 4);
 }
 

@@ -35,7 +35,6 @@ protected:
     {
         const auto paint = test::addFirstCarPaint(material_);
         paint.coat.set("BinderIOR", 1.5f);
-        H5Ldelete(paint.table.id(), "Data", H5P_DEFAULT);
         std::vector<float> table(4 * 3 * 5 * 3);
         std::ranges::generate(table, [&] { return draw(); });
         paint.table.set("Data", table, {4, 3, 5, 3});

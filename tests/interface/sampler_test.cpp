@@ -39,7 +39,6 @@ TEST(Sampler, ExistsForRepresentationsOfEarlierFormats)
         test::ZelFileBuilder builder;
         test::MaterialBuilder material(builder);
         const auto svbrdf = material.addSvbrdf().representation;
-        H5Ldelete(svbrdf.id(), "Version", H5P_DEFAULT);
         svbrdf.set("Version", {1, minor, 0});
         test::OpenedFile file(builder, true);
         auto* representation = firstRepresentation(file);

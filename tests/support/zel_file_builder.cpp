@@ -63,9 +63,11 @@ hid_t scalarSpace()
 
 void writeAttribute(hid_t object, std::string_view name, hid_t type, const void* value)
 {
+    const std::string attributeName(name);
+    if (checked(H5Aexists(object, attributeName.c_str())))
+        checked(H5Adelete(object, attributeName.c_str()));
     const Scoped space(scalarSpace());
-    const Scoped attribute(
-        H5Acreate2(object, std::string(name).c_str(), type, space, H5P_DEFAULT, H5P_DEFAULT));
+    const Scoped attribute(H5Acreate2(object, attributeName.c_str(), type, space, H5P_DEFAULT, H5P_DEFAULT));
     checked(H5Awrite(attribute, type, value));
 }
 
@@ -79,8 +81,11 @@ void writeTextAttribute(hid_t object, std::string_view name, std::string_view te
 void writeDataset(hid_t group, std::string_view name, hid_t type, hid_t space, hid_t creation,
                   const void* values)
 {
+    const std::string fullName = expandName(name);
+    if (checked(H5Lexists(group, fullName.c_str(), H5P_DEFAULT)))
+        checked(H5Ldelete(group, fullName.c_str(), H5P_DEFAULT));
     const Scoped dataset(
-        H5Dcreate2(group, expandName(name).c_str(), type, space, H5P_DEFAULT, creation, H5P_DEFAULT));
+        H5Dcreate2(group, fullName.c_str(), type, space, H5P_DEFAULT, creation, H5P_DEFAULT));
     checked(H5Dwrite(dataset, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, values));
 }
 

@@ -26,7 +26,8 @@ using Extents = std::vector<hsize_t>;
 std::string expandTypeKey(std::string_view words);
 
 /// A group of a file that a test builds. It speaks plain HDF5, so that readers aren't tested against the
-/// library's own writers, and stores every value as real files do. Whatever HDF5 refuses throws.
+/// library's own writers, and stores every value as real files do. A value that is set again replaces the one
+/// before, so that tests can vary a ready-made material. Whatever HDF5 refuses throws.
 ///
 /// In names and paths, '@' stands for the vendor prefix. Type keys are written without it (expandTypeKey).
 class GroupBuilder

@@ -70,7 +70,7 @@ bool isRequired(const Svbrdf& svbrdf, TargetSystem system, P parameter)
 
 bool isConverted(const ParameterSource& source, TargetSystem system)
 {
-    return source.model && source.model->needsParameterConversion(static_cast<int>(system), source.parameter);
+    return source.model && source.model->needsParameterConversion(system, source.parameter);
 }
 
 uint64_t countStoredChannels(const ParameterSource& source, P parameter, const color::ColorSpec& target)
@@ -123,8 +123,8 @@ TexturePointer convertStoredTexture(const ParameterSource& source, const Texture
     if ((source.resource && !texture) || (source.lobes && !lobes))
         return nullptr;
     auto converted = std::make_shared<base::Texture<float>>();
-    return source.model->convertParameterTexture(static_cast<int>(target.system), source.parameter,
-                                                 *converted, extents, texture.get(), lobes.get())
+    return source.model->convertParameterTexture(target.system, source.parameter, *converted, extents,
+                                                 texture.get(), lobes.get())
                ? converted
                : nullptr;
 }
@@ -174,9 +174,8 @@ TexturePointer makeDefaultTexel(const ParameterSource& source, const TextureTarg
 {
     auto texel = std::make_shared<base::Texture<float>>();
     // Models have defaults of their own for what they compute.
-    if (!source.model ||
-        !source.model->convertParameterTexture(static_cast<int>(target.system), source.parameter, *texel,
-                                               {1, 1, 1, 0}, nullptr, nullptr))
+    if (!source.model || !source.model->convertParameterTexture(target.system, source.parameter, *texel,
+                                                                {1, 1, 1, 0}, nullptr, nullptr))
         nodes::makeDefaultParameterTexture(
             source.parameter, !source.model, *texel,
             {1, 1, 1, countStoredChannels(source, source.parameter, *target.colorSpec)});

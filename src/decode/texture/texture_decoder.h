@@ -2,6 +2,7 @@
 
 #include "base/model_enumerations.h"
 #include "base/progress_listener.h"
+#include "base/target_system.h"
 #include "brdf/layers/texture_cache.h"
 #include "decode/target/decoder_base.h"
 #include "decode/texture/texture_entry.h"
@@ -10,10 +11,8 @@
 
 namespace zel::decode {
 
+using base::TargetSystem;
 using items::RepresentationClass;
-
-/// The family of shaders that textures and properties are laid out for.
-enum class TargetSystem : int32_t { SeparateTextures, PackedGlsl, WebGl, Ios };
 
 /// What a host wants textures as.
 struct TextureTarget

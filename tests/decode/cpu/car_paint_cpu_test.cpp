@@ -147,7 +147,7 @@ TEST(CarPaintCPU, FollowsTheDefaultPreset)
     ZelFileBuilder builder;
     MaterialBuilder material(builder);
     const FirstCarPaintNodes paint = addFirstCarPaint(material);
-    without(paint.table, "Data").set("Data", {1.0f, 0.0f, 0.0f}, {1, 1, 1, 3});
+    paint.table.set("Data", {1.0f, 0.0f, 0.0f}, {1, 1, 1, 3});
     const auto presets = material.group()
                              .group("@Melidus", "Collection<MelidusTool>")
                              .group("melidus.edit", "MelidusEdit")
@@ -161,19 +161,19 @@ TEST(CarPaintCPU, FollowsTheDefaultPreset)
         {120, {0, 1, 0}}, {-120, {0, 0, 1}}, {-660, {1, 1, 0}}, {30, {1, 0.5f, 0}}, {360, {1, 0, 0}}};
     preset.set("hue_rot", 0.0f);
     for (const auto& [angle, expected] : angles) {
-        without(preset, "hue_rot").set("hue_rot", angle);
+        preset.set("hue_rot", angle);
         SCOPED_TRACE(angle);
         expectColor(eval(*decode(builder)), expected);
     }
 
     std::string reason;
-    without(preset, "hue_rot").set("hue_rot", 120);
+    preset.set("hue_rot", 120);
     EXPECT_FALSE(decode(builder, &reason));
     EXPECT_EQ(reason, "A preset of the car paint is no number");
-    without(preset, "Anything").set("Anything", {1, 2}, {1, 2});
+    preset.set("Anything", {1, 2}, {1, 2});
     EXPECT_FALSE(decode(builder, &reason));
     EXPECT_EQ(reason, "CarpaintBase: property not supported yet");
-    without(preset, "Anything").set("Anything", "text");
+    preset.set("Anything", "text");
     EXPECT_FALSE(decode(builder, &reason));
     EXPECT_EQ(reason, "CarpaintBase: scalar type not supported yet");
 }
@@ -212,12 +212,12 @@ TEST(CarPaintCPU, RefusesPaintsThatDontFitTogether)
         {"nothing below the coat", [&](auto& paint, auto&) { without(paint.coat, kInput); }, kNoTable},
         {"a table by three angles",
          [](auto& paint, auto&) {
-             without(paint.table, "Data").set("Data", {1.0f, 1.0f, 1.0f}, {1, 1, 3});
+             paint.table.set("Data", {1.0f, 1.0f, 1.0f}, {1, 1, 3});
          },
          kBadTable},
         {"a grey table",
          [](auto& paint, auto&) {
-             without(paint.table, "Data").set("Data", {1.0f}, {1, 1, 1, 1});
+             paint.table.set("Data", {1.0f}, {1, 1, 1, 1});
          },
          kColors},
         {"a coloured diffuse share",
@@ -234,42 +234,39 @@ TEST(CarPaintCPU, RefusesPaintsThatDontFitTogether)
         {"no lobes", [&](auto& paint, auto&) { without(paint.specular, kResources); }, nullptr},
         {"patches of one channel",
          [](auto& paint, auto&) {
-             without(paint.flakes, "Patches").set("Patches", std::vector<Imath::half>(8, 1.0f), {2, 2, 2, 1});
+             paint.flakes.set("Patches", std::vector<Imath::half>(8, 1.0f), {2, 2, 2, 1});
          },
          kColors},
         {"a black texel in place of patches",
          [](auto& paint, auto&) {
-             without(paint.flakes, "Patches").set("Patches", std::vector<Imath::half>{0.0f}, {1, 1, 1, 1});
-             without(paint.flakes, "SynthMap").set("SynthMap", std::vector<int32_t>(10));
+             paint.flakes.set("Patches", std::vector<Imath::half>{0.0f}, {1, 1, 1, 1});
+             paint.flakes.set("SynthMap", std::vector<int32_t>(10));
          },
          nullptr},
         {"no patches", [&](auto& paint, auto&) { without(paint.flakes, "Patches"); }, nullptr},
         {"no views", [&](auto& paint, auto&) { without(paint.flakes, "Views"); }, nullptr},
         {"a patch that there isn't",
          [](auto& paint, auto&) {
-             without(paint.flakes, "Patches").set("Patches", std::vector<Imath::half>(12), {1, 2, 2, 3});
+             paint.flakes.set("Patches", std::vector<Imath::half>(12), {1, 2, 2, 3});
          },
          kNoFlakes},
         {"tiles without a patch",
          [](auto& paint, auto&) {
-             without(paint.flakes, "SynthSize").set("SynthSize", {2, 3});
+             paint.flakes.set("SynthSize", {2, 3});
          },
          kNoFlakes},
         {"lights without a map",
          [](auto& paint, auto&) {
-             without(paint.flakes, "SynthMap").set("SynthMap", {2, 2, 0, 1, 1, 0});
+             paint.flakes.set("SynthMap", {2, 2, 0, 1, 1, 0});
          },
          kNoFlakes},
         {"a map with its numbers of tiles only",
          [](auto& paint, auto&) {
-             without(paint.flakes, "SynthMap").set("SynthMap", {0, 0, 0, 0, 0, 0, 0, 0, 2, 2});
+             paint.flakes.set("SynthMap", {0, 0, 0, 0, 0, 0, 0, 0, 2, 2});
          },
          kNoFlakes},
         {"lights that show nothing",
-         [](auto& paint, auto&) {
-             without(paint.flakes, "SynthMap").set("SynthMap", std::vector<int32_t>(10));
-         },
-         nullptr},
+         [](auto& paint, auto&) { paint.flakes.set("SynthMap", std::vector<int32_t>(10)); }, nullptr},
     };
     for (const auto& [name, change, reason] : cases) {
         SCOPED_TRACE(name);

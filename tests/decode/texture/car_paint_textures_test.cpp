@@ -105,7 +105,6 @@ TEST_F(CarPaintTexturesTest, AreBytesWhereShadersTakeNothingElse)
 TEST_F(CarPaintTexturesTest, KeepColorsWithinBytes)
 {
     const std::vector<float> values = {3, 1.5f, 0, /**/ 3.1f, -0.02f, NAN, /**/ 70000, -INFINITY, 1};
-    H5Ldelete(paint_.table.id(), "Data", H5P_DEFAULT);
     paint_.table.set("Data", values, {1, 1, 3, 3}); // three phi D
     const auto bytes = load(TargetSystem::Ios);
     ASSERT_TRUE(bytes);

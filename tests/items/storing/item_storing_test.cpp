@@ -170,7 +170,6 @@ struct NumberedMaterial : ZelFileBuilder
         }
         material.group().set("IndexOfPreferredRepresentation", 1);
         const auto second = material.group().group("@Representations/1");
-        H5Ldelete(second.id(), "Version", H5P_DEFAULT);
         second.set("Version", versionOfSecond);
     }
 };
