@@ -6,6 +6,7 @@
 
 #include "items/layers.h"
 #include "items/model_words.h"
+#include "items/parameter_resources.h"
 #include "items/texture_resizing.h"
 
 namespace zel::brdf {
@@ -42,22 +43,11 @@ bool isReasonableSize(const ZelRepresentationItem& coat, const items::PixelSize&
     return items::isReasonableSize({size.width, size.height, 1, numChannels}, numValues);
 }
 
-ResourcePointer makeFlatNormalResource()
+/// What a coat without the parameter counts as having.
+ResourcePointer makeDefaultResource(P parameter, uint64_t numChannels = 1,
+                                    const color::ColorSpecPointer& spec = nullptr)
 {
-    return items::makeConstantResource(std::array{0.0f, 0.0f, 1.0f}, TextureChannel::Normal);
-}
-
-ResourcePointer makeConstantValueResource(float value, TextureChannel channel)
-{
-    return items::makeConstantResource({&value, 1}, channel);
-}
-
-ResourcePointer makeOnesResource(const color::ColorSpecPointer& spec)
-{
-    auto resource =
-        items::makeConstantResource(std::vector<float>(spec->getNumChannels(), 1.0f), TextureChannel::Color);
-    resource->setColorSpec(spec);
-    return resource;
+    return items::makeDefaultParameterResource(parameter, true, numChannels, spec);
 }
 
 std::shared_ptr<ZelRepresentationItem> makeLayerItem(const container::Version& version)
@@ -140,7 +130,7 @@ bool CoatingLayer::loadFilter(const ZelRepresentationItem& filter)
     if (const ZelResourceItem* ior = filter.getKeyedChild(P::ClearCoatIor))
         transmission->setKeyedChild(P::TransmissionIor,
                                     std::make_unique<ZelResourceItem>(*ior, ResourceCopies::Shared));
-    setResource(*specular, P::SpecularLobes, makeConstantValueResource(0.0f, TextureChannel::Lobe));
+    setResource(*specular, P::SpecularLobes, makeDefaultResource(P::SpecularLobes));
     writeTransmissionModelSpec(*transmission);
     writeReflectionModelSpec(*specular);
     getHighestVersion(*item_);
@@ -164,13 +154,13 @@ void CoatingLayer::setUp(const CoatingSpec& spec, const CoatResources& resources
             setResource(*model, parameter, given ? given : otherwise);
     };
     constexpr auto kDefault = MissingCoatTexture::Default;
-    const ResourcePointer flat = makeFlatNormalResource();
+    const ResourcePointer flat = getNormalTexture(kDefault);
     set(transmission, P::TransmissionNormal, resources.normal, flat);
     set(specular, P::SpecularNormal, resources.normal, flat);
     const ResourcePointer matched = getIorTexture(kDefault);
     set(transmission, P::TransmissionIor, resources.ior, matched);
     set(specular, P::SpecularIor, resources.ior, matched);
-    const ResourcePointer smooth = makeConstantValueResource(0.0f, TextureChannel::Lobe);
+    const ResourcePointer smooth = makeDefaultResource(P::SpecularLobes);
     set(transmission, P::TransmissionLobes, resources.coatLobe,
         spec.transmissionModel == TransmissionModelType::GGX ? smooth : nullptr);
     set(specular, P::SpecularLobes, resources.specularLobe,
@@ -223,7 +213,8 @@ const ZelResourceItem* CoatingLayer::findIorResource() const
 ResourcePointer CoatingLayer::getNormalTexture(MissingCoatTexture missing) const
 {
     const ResourcePointer found = textureCache_.getTexture(findNormalResource());
-    return found || missing == MissingCoatTexture::Null ? found : makeFlatNormalResource();
+    return found || missing == MissingCoatTexture::Null ? found
+                                                        : makeDefaultResource(P::TransmissionNormal, 3);
 }
 
 ResourcePointer CoatingLayer::getCoatLobeTexture() const
@@ -231,7 +222,7 @@ ResourcePointer CoatingLayer::getCoatLobeTexture() const
     if (spec_.transmissionModel != TransmissionModelType::GGX)
         return nullptr;
     const ResourcePointer found = textureCache_.getTexture(findResource(P::TransmissionLobes));
-    return found ? found : makeConstantValueResource(0.0f, TextureChannel::Lobe);
+    return found ? found : makeDefaultResource(P::TransmissionLobes);
 }
 
 ResourcePointer CoatingLayer::getSpecularLobeTexture(MissingCoatTexture missing) const
@@ -240,17 +231,17 @@ ResourcePointer CoatingLayer::getSpecularLobeTexture(MissingCoatTexture missing)
         return nullptr;
     const auto* specular = item_->findChildOfKind(RepresentationKind::SpecularModel);
     const ResourcePointer found = textureCache_.getTexture(specular->getKeyedChild(P::SpecularLobes));
-    return found || missing == MissingCoatTexture::Null
-               ? found
-               : makeConstantValueResource(0.0f, TextureChannel::Lobe);
+    return found || missing == MissingCoatTexture::Null ? found : makeDefaultResource(P::SpecularLobes);
 }
 
 ResourcePointer CoatingLayer::getIorTexture(MissingCoatTexture missing) const
 {
     const ResourcePointer found = textureCache_.getTexture(findIorResource());
-    return found || missing == MissingCoatTexture::Null
-               ? found
-               : makeConstantValueResource(1.0f, TextureChannel::SpecularAmount);
+    if (found || missing == MissingCoatTexture::Null)
+        return found;
+    const ResourcePointer matched = makeDefaultResource(P::TransmissionIor);
+    matched->channel = TextureChannel::SpecularAmount; // so that coats are stored as ever
+    return matched;
 }
 
 ResourcePointer CoatingLayer::getTransmissionColorTexture(MissingCoatTexture missing) const
@@ -259,8 +250,10 @@ ResourcePointer CoatingLayer::getTransmissionColorTexture(MissingCoatTexture mis
         return nullptr;
     const ResourcePointer found = textureCache_.getTexture(findResource(P::TransmissionColor));
     const color::ColorSpecPointer& target = textureCache_.settings().colorSpec;
-    return found || missing == MissingCoatTexture::Null ? found
-                                                        : makeOnesResource(target ? target : colorSpec_);
+    if (found || missing == MissingCoatTexture::Null)
+        return found;
+    const color::ColorSpecPointer& spec = target ? target : colorSpec_;
+    return makeDefaultResource(P::TransmissionColor, spec->getNumChannels(), spec);
 }
 
 ResourcePointer CoatingLayer::getInternalReflectionAmountTexture(MissingCoatTexture missing) const
@@ -269,7 +262,8 @@ ResourcePointer CoatingLayer::getInternalReflectionAmountTexture(MissingCoatText
         spec_.transmissionModel == TransmissionModelType::GGX)
         return nullptr;
     const ResourcePointer found = textureCache_.getTexture(findResource(P::InternalReflectionAmount));
-    return found || missing == MissingCoatTexture::Null ? found : makeConstantValueResource(0.0f, {});
+    return found || missing == MissingCoatTexture::Null ? found
+                                                        : makeDefaultResource(P::InternalReflectionAmount);
 }
 
 CoatTextureSet CoatingLayer::getTextures() const
