@@ -87,6 +87,7 @@ inline Texel fetchTexel(const Textures& textures, int index)
     return texel;
 }
 
+/// Without a needless division, but exact for narrow lobes: 1 - cos^2 would lose the digits that decide them.
 inline void evaluateFormula(const Texel& texel, const Sample& sample, float* out)
 {
     constexpr float kPi = 3.14159265f;
@@ -96,23 +97,22 @@ inline void evaluateFormula(const Texel& texel, const Sample& sample, float* out
     const float* l = sample.light;
     const float* v = sample.view;
     float h[3] = {l[0] + v[0], l[1] + v[1], l[2] + v[2]};
-    const float halfLength = std::sqrt(dot(h, h));
+    const float inverse = 1.0f / std::sqrt(dot(h, h));
     for (float& value : h)
-        value /= halfLength;
+        value *= inverse;
     const float nl = std::max(0.0f, dot(n, l));
     const float nv = dot(n, v);
     const float nh = dot(n, h);
     const float m = 1.0f - dot(v, h);
-    const float fresnel = (f0 + (1.0f - f0) * m * m * m * m * m) / f0;
+    const float fresnel = f0 + (1.0f - f0) * m * m * m * m * m;
     float t = nh * nh * a2;
-    for (int i = 0; i < 3; ++i) // sin^2, without the digits that 1 - cos^2 loses
+    for (int i = 0; i < 3; ++i)
         t += (h[i] - nh * n[i]) * (h[i] - nh * n[i]);
-    const float d = a2 / (kPi * t * t);
-    const float gl = 2.0f * nl / (nl + std::sqrt(a2 + (1.0f - a2) * nl * nl));
-    const float gv = 2.0f * nv / (nv + std::sqrt(a2 + (1.0f - a2) * nv * nv));
-    const float lobe = nl > 0.0f && nv > 0.0087f ? fresnel * d * gl * gv / (4.0f * nv) : 0.0f;
+    const float masking =
+        (nl + std::sqrt(a2 + (1.0f - a2) * nl * nl)) * (nv + std::sqrt(a2 + (1.0f - a2) * nv * nv));
+    const float lobe = nl > 0.0f && nv > 0.0087f ? fresnel * a2 * nl / (kPi * t * t * masking * f0) : 0.0f;
     for (int c = 0; c < 3; ++c)
-        out[c] = nl / kPi * texel.diffuse[c] + lobe * texel.specular[c];
+        out[c] = nl * (1.0f / kPi) * texel.diffuse[c] + lobe * texel.specular[c];
 }
 
 } // namespace zel

@@ -90,9 +90,9 @@ inline float reflectAtCoat(const CoatTexel& coat, const float* l, const float* v
     const float* n = coat.normal;
     const float a2 = coat.roughness * coat.roughness;
     float h[3] = {l[0] + v[0], l[1] + v[1], l[2] + v[2]};
-    const float halfLength = std::sqrt(dot(h, h));
+    const float inverse = 1.0f / std::sqrt(dot(h, h));
     for (float& value : h)
-        value /= halfLength;
+        value *= inverse;
     const float nl = dot(n, l);
     const float nv = dot(n, v);
     const float nh = dot(n, h);
@@ -102,20 +102,22 @@ inline float reflectAtCoat(const CoatTexel& coat, const float* l, const float* v
         t += (h[i] - nh * n[i]) * (h[i] - nh * n[i]);
     const float masking =
         nl * std::sqrt(a2 + (1.0f - a2) * nv * nv) + nv * std::sqrt(a2 + (1.0f - a2) * nl * nl);
-    return (0.04f + 0.96f * m * m * m * m * m) * a2 / (kPi * t * t) * nl / (2.0f * masking);
+    return (0.04f + 0.96f * m * m * m * m * m) * a2 * nl / (2.0f * kPi * t * t * masking);
 }
 
 /// Replaces the direction by the one below the coat.
 inline float enterCoat(const float* n, float* direction, float& cosineInside)
 {
+    constexpr float kRatio = 1.0f / kIor;
     const float cosine = dot(n, direction);
-    const float inside = std::sqrt(1.0f - (1.0f - cosine * cosine) / (kIor * kIor));
-    const float parallel = (kIor * cosine - inside) / (kIor * cosine + inside);
-    const float perpendicular = (cosine - kIor * inside) / (cosine + kIor * inside);
+    const float inside = std::sqrt(1.0f - (1.0f - cosine * cosine) * (kRatio * kRatio));
+    const float s = kIor * cosine + inside, p = cosine + kIor * inside;
+    const float parallel = (kIor * cosine - inside) * p;
+    const float perpendicular = (cosine - kIor * inside) * s;
     for (int i = 0; i < 3; ++i)
-        direction[i] = direction[i] / kIor + (inside - cosine / kIor) * n[i];
+        direction[i] = direction[i] * kRatio + (inside - cosine * kRatio) * n[i];
     cosineInside = inside;
-    return 1.0f - 0.5f * (parallel * parallel + perpendicular * perpendicular);
+    return 1.0f - 0.5f * (parallel * parallel + perpendicular * perpendicular) / (s * s * p * p);
 }
 
 inline void evaluateCoated(const Texel& texel, const CoatTexel& coat, Sample sample, float* out)

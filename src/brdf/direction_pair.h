@@ -37,21 +37,27 @@ struct DirectionPair
     TangentCoordinates tangent; ///< only for anisotropic models
 };
 
+/// For directions of unit length. What a lobe doesn't ask for, the compiler leaves out with its division.
 inline DirectionPair makeDirectionPair(const Vector3& normal, float rotation, const Vector3& light,
                                        const Vector3& view, bool isAnisotropic)
 {
     const Vector3 sum = light + view;
-    const Vector3 half = normalizeVector3(sum);
+    const float length2 = dotVector3(sum, sum);
+    const float length = std::sqrt(length2);
+    const float inverse = length == 0.0f ? 0.0f : 1.0f / length;
+    const Vector3 half = inverse * sum;
+    const float cosLight = dotVector3(normal, light);
+    const float cosView = dotVector3(normal, view);
     return {.normal = normal,
             .light = light,
             .view = view,
             .half = half,
-            .halfLength2 = dotVector3(sum, sum),
+            .halfLength2 = length2,
             .rotation = rotation,
-            .cosLight = std::max(0.0f, dotVector3(normal, light)),
-            .cosView = dotVector3(normal, view),
-            .cosHalf = dotVector3(normal, half),
-            .cosViewHalf = dotVector3(view, half),
+            .cosLight = std::max(0.0f, cosLight),
+            .cosView = cosView,
+            .cosHalf = (cosLight + cosView) * inverse,
+            .cosViewHalf = 0.5f * length,
             .tangent = isAnisotropic ? projectOntoTangents(normal, rotation, light, view, half)
                                      : TangentCoordinates{}};
 }

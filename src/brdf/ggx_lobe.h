@@ -34,7 +34,7 @@ struct IsotropicGgxLobe
         if (a2 <= 1e-18f)
             return 0.0f;
         const Vector3 sum = pair.light + pair.view;
-        const float along = dotVector3(pair.normal, sum);
+        const float along = pair.cosLight + pair.cosView;
         const Vector3 across = sum - along * pair.normal;
         const float t = along * along * a2 + dotVector3(across, across);
         const float length2 = pair.halfLength2;

@@ -73,7 +73,9 @@ private:
 
     static bool isReflected(const DirectionPair& pair)
     {
-        return !(pair.cosView < kGrazingCosine || pair.cosHalf < kGrazingCosine || pair.cosViewHalf < 0.0f);
+        // The half vector's cosine is the sum of the others by twice that of the view with it.
+        return !(pair.cosView < kGrazingCosine ||
+                 pair.cosLight + pair.cosView < 2.0f * kGrazingCosine * pair.cosViewHalf);
     }
 
     float specularLobe(const DirectionPair& pair, const float* lobe) const override
