@@ -43,7 +43,7 @@ private:
     template <class Use>
     void withMixture(const TexelPosition& position, const Vector3& view, const Use& use) const
     {
-        surface_->plan.withTexel(position, [&](const TexelView& texel) {
+        surface_->plan.withTexel(position, [&](const auto& texel) {
             const float rotation = *texel[TexelPart::Rotation];
             LobeMixture mixture{
                 .normal = getUsable(texel.normal()),

@@ -26,11 +26,12 @@ TexelPrefetchLayout::TexelPrefetchLayout(const Svbrdf& svbrdf)
 
 void SamplingPlan::prefetch(const TexelPosition& position, float* texel) const
 {
-    withTexel(position, [&](const TexelView& view) {
+    withTexel(position, [&](const auto& view) {
         for (size_t i = 0; i < layout_.count.size(); ++i)
             std::copy_n(view[TexelPart(i)], layout_.count.at(i), texel + layout_.first.at(i));
-        setNormal(view.normal(), texel);
         texel[layout_.first[TexelPart::Alpha]] = view.alpha();
+        setVector(TexelPart::Normal, view.normal(), texel);
+        setVector(TexelPart::CoatNormal, view.coatNormal(), texel);
     });
 }
 
@@ -59,7 +60,7 @@ bool SamplingPlan::compute(const TexelPosition& position, uint64_t common, Texel
     }
     if (normalExaggeration_ == 0.0f)
         return hasUnitNormals_;
-    setNormal(exaggerate(view.normal()), texel);
+    setVector(TexelPart::Normal, exaggerate(view.normal()), texel);
     redirect(TexelPart::Normal, texel + layout_.first[TexelPart::Normal]);
     return true;
 }
@@ -103,12 +104,12 @@ Vector3 SamplingPlan::exaggerate(const Vector3& normal) const
     return {std::cos(phi) * std::sin(turned), std::sin(phi) * std::sin(turned), std::cos(turned)};
 }
 
-void SamplingPlan::setNormal(const Vector3& normal, float* texel) const
+void SamplingPlan::setVector(TexelPart part, const Vector3& vector, float* texel) const
 {
-    float* n = texel + layout_.first[TexelPart::Normal];
-    n[0] = normal.x;
-    n[1] = normal.y;
-    n[2] = normal.z;
+    float* values = texel + layout_.first[part];
+    values[0] = vector.x;
+    values[1] = vector.y;
+    values[2] = vector.z;
 }
 
 } // namespace zel::decode

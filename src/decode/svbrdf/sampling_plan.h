@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <memory>
 #include <vector>
 
@@ -15,25 +16,30 @@ struct TexelGrid
     // From the decoder's extent to periods of the texture, in units of 2^-32.
     double scaleU = 0, scaleV = 0;
     uint64_t width = 1, height = 1;
+    bool endsAtOrigin = false; ///< whether v counts from the last row
 
     bool operator==(const TexelGrid&) const = default;
 
     /// The nearest texel's number. Positions may have any value.
     uint64_t texelAt(float u, float v) const
     {
-        return texelAlong(v, scaleV, height) * width + texelAlong(u, scaleU, width);
+        const uint64_t row = texelAlong(v, scaleV, height);
+        return (endsAtOrigin ? height - 1 - row : row) * width + texelAlong(u, scaleU, width);
     }
 
 private:
-    static uint64_t texelAlong(double position, double scale, uint64_t size)
+    /// A position on the border of two texels belongs to the second, so that column / width is that column's.
+    static uint64_t texelAlong(float position, double scale, uint64_t size)
     {
-        // Takes positions on a border between two texels over it. Floats below 1 are off by up to 2^-25, and
-        // the last of them lies 2^-24 before 1: it stays in the last texel.
-        constexpr double kRounding = 0x1.8p-25;
-        const double place = position * scale + kRounding * std::abs(scale);
+        // Such a quotient may be rounded down by half a unit in its last place. Three quarters of a unit take
+        // it back over the border, and leave the last number below 1 in the last texel.
+        constexpr uint32_t kExponent = 0x7f800000;
+        const float binade = std::bit_cast<float>(std::bit_cast<uint32_t>(position) & kExponent);
+        const double place = (position + 0x1.8p-24 * binade) * scale;
         if (!(std::abs(place) < 0x1p62)) // NaN and infinity too
             return 0;
-        const auto fraction = static_cast<uint32_t>(static_cast<int64_t>(place)); // without whole periods
+        // Whole periods are in the upper half. The one more makes up for what the scale has lost to rounding.
+        const auto fraction = static_cast<uint32_t>(static_cast<int64_t>(place) + 1);
         return fraction * size >> 32;
     }
 };
@@ -51,18 +57,18 @@ public:
 
     const TexelPrefetchLayout& layout() const { return layout_; }
 
-    /// Calls `use` with a view on the texel at the position.
+    /// Calls `use` with the texel at the position: a TexelView or a PrefetchedTexel.
     template <class Use>
     void withTexel(const TexelPosition& position, const Use& use) const
     {
         if (position.prefetched)
-            use(TexelView(prefetchedPlaces_, reinterpret_cast<uintptr_t>(position.prefetched), true));
+            use(PrefetchedTexel(layout_, position.prefetched));
         else if (!isComputed_)
             use(TexelView(places_, grid_.texelAt(position.u, position.v), hasUnitNormals_));
         else
             withComputedTexel(position, use);
     }
-    /// Fills `texel` with all parts.
+    /// Fills `texel` with all parts, as a PrefetchedTexel reads them.
     void prefetch(const TexelPosition& position, float* texel) const;
 
 private:
@@ -103,10 +109,10 @@ private:
     void divideByFresnel(const float* specular, const float* fresnel, float* out) const;
     /// Turns a normal away from the surface's own.
     brdf::Vector3 exaggerate(const brdf::Vector3& normal) const;
-    void setNormal(const brdf::Vector3& normal, float* texel) const;
+    void setVector(TexelPart part, const brdf::Vector3& vector, float* texel) const;
 
     TexelPrefetchLayout layout_;
-    TexelView::Places places_, prefetchedPlaces_;
+    TexelView::Places places_;
     TexelGrid grid_; ///< the one that most textures share
     bool hasUnitNormals_ = true;
     bool isComputed_ = false;

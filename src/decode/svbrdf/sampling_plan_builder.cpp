@@ -9,6 +9,7 @@
 
 namespace zel::decode {
 
+using brdf::Vector3;
 using items::Resource;
 using P = RepresentationParameter;
 
@@ -62,19 +63,25 @@ private:
             bool inCoat = false;
         } kParts[] = {
             {TexelPart::Alpha, P::TransparencyAlpha},
+            {TexelPart::Rotation, P::AnisotropicRotation},
             {TexelPart::SpecularAmount, P::SpecularAmount},
             {TexelPart::CoatIor, P::TransmissionIor, true},
-            {TexelPart::Fresnel, P::SpecularFresnel},
-            {TexelPart::Specular, P::SpecularColor},
-            {TexelPart::CoatColor, P::TransmissionColor, true},
+            {TexelPart::InternalReflection, P::InternalReflectionAmount, true},
             {TexelPart::Lobe, P::SpecularLobes},
+            {TexelPart::Fresnel, P::SpecularFresnel},
+            {TexelPart::Diffuse, P::DiffuseColor},
+            {TexelPart::Specular, P::SpecularColor},
             {TexelPart::SheenLobe, P::SheenLobes},
+            {TexelPart::SheenColor, P::SheenColor},
+            {TexelPart::Transmission, P::TransmissionColor},
+            {TexelPart::CoatColor, P::TransmissionColor, true},
+            {TexelPart::CoatRoughness, P::SpecularLobes, true},
         };
-        plan_.constants_.assign(layout().size, 0.0f);
+        plan_.constants_.resize(layout().size);
         for (const auto& [part, parameter, inCoat] : kParts)
             std::ranges::fill(constant(part), nodes::getDefaultParameterValue(parameter, inCoat));
         for (const TexelPart part : {TexelPart::Normal, TexelPart::CoatNormal})
-            constant(part)[2] = 1.0f;
+            plan_.setVector(part, {0, 0, 1}, plan_.constants_.data());
     }
 
     void readBase()
@@ -111,28 +118,29 @@ private:
         }
     }
 
-    /// Each lobe has a slice of the table, with its values for one view angle after the other. The model
-    /// wants all lobes of an angle together.
+    /// Files have a plane for each lobe, which holds its values for one view angle after the other. The model
+    /// wants all lobes of an angle together. Tables of a single plane have a slice for each lobe.
     void readGaussianLobes(const Resource& table, uint32_t firstValue)
     {
         const uint32_t numValues = svbrdf_.model()->getNumGaussParameters();
-        const auto numPlanes = static_cast<uint32_t>(table.planes.size());
-        const auto numAngles = static_cast<uint32_t>(svbrdf_.modelInfo().gaussThetaAngles.size());
-        // Files have a resource for each lobe, and so a plane.
-        const bool hasPlanes = numPlanes > 1;
-        const auto numChannels = static_cast<uint32_t>(table.getNumChannels()) / std::max(numPlanes, 1u);
+        const bool hasPlanes = table.planes.size() > 1;
+        const auto numChannels = static_cast<uint32_t>(
+            hasPlanes ? table.getNumChannels() / table.planes.size() : table.getNumChannels());
         const uint32_t numLobes = numChannels == 0 ? 0 : numValues / numChannels;
-        if (numLobes == 0 || (hasPlanes ? numPlanes : table.getLevelExtent(0).depth) < numLobes) {
+        if (numLobes == 0 || (hasPlanes ? table.planes.size() : table.getLevelExtent(0).depth) < numLobes) {
             ZEL_LOG(base::engineLogger, Warning, "Invalid GaussianLobe resource");
             isInvalid_ = true;
             return;
         }
-        const uint32_t lobeSize = numChannels % numAngles == 0 ? numChannels / numAngles : numChannels;
-        for (uint32_t lobe = 0; lobe < numLobes; ++lobe)
-            for (uint32_t channel = 0; channel < numChannels; channel += lobeSize)
-                append(table, Step::Copy, lobeSize,
-                       {TexelPart::Lobe, firstValue + channel * numLobes + lobe * lobeSize, lobeSize}, {},
-                       {hasPlanes ? 0 : lobe, channel + (hasPlanes ? lobe * numChannels : 0)});
+        const auto numAngles = static_cast<uint32_t>(svbrdf_.modelInfo().gaussThetaAngles.size());
+        const uint32_t size = numChannels % numAngles == 0 ? numChannels / numAngles : numChannels;
+        for (uint32_t lobe = 0; lobe < numLobes; ++lobe) {
+            const Source first = hasPlanes ? Source{0, lobe * numChannels} : Source{lobe, 0};
+            for (uint32_t channel = 0; channel < numChannels; channel += size)
+                append(table, Step::Copy, size,
+                       {TexelPart::Lobe, firstValue + channel * numLobes + lobe * size, size}, {},
+                       {first.slice, first.channel + channel});
+        }
     }
 
     void readCoat()
@@ -172,9 +180,8 @@ private:
             });
             return;
         }
-        const float* n = constant(TexelPart::Normal).data();
-        plan_.setNormal(plan_.exaggerate(brdf::normalizeVector3({n[0], n[1], n[2]})),
-                        plan_.constants_.data());
+        const Vector3 normal = normalizeVector3(vectorAt(constant(TexelPart::Normal).data()));
+        plan_.setVector(TexelPart::Normal, plan_.exaggerate(normal), plan_.constants_.data());
         plan_.normalExaggeration_ = 0.0f;
     }
 
@@ -200,7 +207,6 @@ private:
                 std::ranges::max(plan_.reads_, {}, [&](const auto& read) { return countOf(read.grid); }).grid;
         for (size_t i = 0; i < layout().first.size(); ++i) {
             plan_.places_.at(i) = {reinterpret_cast<uintptr_t>(&plan_.constants_[layout().first.at(i)]), 0};
-            plan_.prefetchedPlaces_.at(i) = {layout().first.at(i) * sizeof(float), 1};
         }
         for (SamplingPlan::Read& read : plan_.reads_) {
             read.isOnCommonGrid = read.grid == plan_.grid_;
@@ -353,9 +359,8 @@ private:
         const auto scale = [](double extent, double size) {
             return size > 0 && extent > 0 ? 0x1p32 * extent / size : 0x1p32;
         };
-        return {scale(extent_.width, resource.widthMM),
-                scale(extent_.height, resource.heightMM) * (resource.hasOtherOrigin(origin_) ? -1.0 : 1.0),
-                texture.width(), texture.height()};
+        return {scale(extent_.width, resource.widthMM), scale(extent_.height, resource.heightMM),
+                texture.width(), texture.height(), resource.hasOtherOrigin(origin_)};
     }
 
     SamplingPlan& plan_;

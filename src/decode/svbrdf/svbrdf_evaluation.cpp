@@ -30,7 +30,8 @@ float transmittedShare(const brdf::LambertBasedBrdfModel& model, float cosine, f
 }
 
 /// Takes from the transmission colour what the base layer reflects.
-void applyBaseTransmittance(const SampledSvbrdf& surface, const TexelView& texel, const Vector3& light,
+template <class Texel>
+void applyBaseTransmittance(const SampledSvbrdf& surface, const Texel& texel, const Vector3& light,
                             float* color)
 {
     const brdf::LambertBasedBrdfModel& model = surface.model;
@@ -56,7 +57,8 @@ void applyBaseTransmittance(const SampledSvbrdf& surface, const TexelView& texel
         color[c] *= share;
 }
 
-inline void evaluateBase(const SampledSvbrdf& surface, const TexelView& texel, const Vector3& light,
+template <class Texel>
+inline void evaluateBase(const SampledSvbrdf& surface, const Texel& texel, const Vector3& light,
                          const Vector3& view, float* color)
 {
     const bool hasSheen = surface.model.hasSheen();
@@ -75,7 +77,8 @@ inline void evaluateBase(const SampledSvbrdf& surface, const TexelView& texel, c
 }
 
 /// The coat reflects light by the outer directions. The base layer is lit and seen by those below the coat.
-[[gnu::noinline]] void evaluateCoated(const SampledSvbrdf& surface, const TexelView& texel, Vector3 light,
+template <class Texel>
+[[gnu::noinline]] void evaluateCoated(const SampledSvbrdf& surface, const Texel& texel, Vector3 light,
                                       Vector3 view, float* color)
 {
     const TexelPrefetchLayout& layout = surface.plan.layout();
@@ -103,21 +106,7 @@ inline void evaluateBase(const SampledSvbrdf& surface, const TexelView& texel, c
 void evalSvbrdf(const SampledSvbrdf& surface, const TexelPosition& position, const Vector3& light,
                 const Vector3& view, float* color, float* alpha)
 {
-    // Without coat and sheen, and with one lobe, the parts of a prefetched texel have fixed places.
-    if (const float* t = position.prefetched; t && surface.isPlain) {
-        const brdf::TexelParameters parameters{.normal = {t[1], t[2], t[3]},
-                                               .rotation = t[4],
-                                               .diffuse = t + 13,
-                                               .specular = t + 16,
-                                               .lobe = t + 11,
-                                               .fresnel = t + 12,
-                                               .specularAmount = t[5]};
-        surface.model.evaluateBrdfTermsBatch(parameters, light, view, color, 3);
-        if (alpha)
-            *alpha = t[0];
-        return;
-    }
-    surface.plan.withTexel(position, [&, color, alpha](const TexelView& texel) {
+    surface.plan.withTexel(position, [&, color, alpha](const auto& texel) {
         if (surface.hasClearcoat)
             evaluateCoated(surface, texel, light, view, color);
         else
@@ -130,7 +119,7 @@ void evalSvbrdf(const SampledSvbrdf& surface, const TexelPosition& position, con
 void evalSvbrdfDiracTransmission(const SampledSvbrdf& surface, const TexelPosition& position,
                                  const Vector3& light, float* color)
 {
-    surface.plan.withTexel(position, [&](const TexelView& texel) {
+    surface.plan.withTexel(position, [&](const auto& texel) {
         std::copy_n(texel[TexelPart::Transmission], surface.numChannels, color);
         applyBaseTransmittance(surface, texel, light, color);
         if (!surface.hasClearcoat)
@@ -150,7 +139,7 @@ void evalSvbrdfDiracReflection(const SampledSvbrdf& surface, const TexelPosition
     std::fill_n(color, surface.numChannels, 0.0f);
     if (!surface.hasMirrorCoat)
         return;
-    surface.plan.withTexel(position, [&](const TexelView& texel) {
+    surface.plan.withTexel(position, [&](const auto& texel) {
         const Vector3 normal = texel.coatNormal();
         mirrored = brdf::reflectDirection(light, normal);
         const float stored = *texel[TexelPart::CoatIor];

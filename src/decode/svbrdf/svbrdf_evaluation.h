@@ -15,9 +15,7 @@ struct SampledSvbrdf
     SampledSvbrdf(std::shared_ptr<const Svbrdf> loaded, base::TextureOrigin origin)
         : svbrdf(std::move(loaded)), model(*svbrdf->model()), plan(*svbrdf, origin),
           numChannels(svbrdf->colorSpec()->getNumChannels()), hasClearcoat(svbrdf->hasClearcoat()),
-          hasMirrorCoat(svbrdf->hasCoatingWithDiracReflection()),
-          isPlain(!hasClearcoat && numChannels == 3 && !model.hasSheen() &&
-                  model.getNumLobeParameters() == 1 && model.getNumFresnelParameters() == 1)
+          hasMirrorCoat(svbrdf->hasCoatingWithDiracReflection())
     {
     }
 
@@ -27,7 +25,6 @@ struct SampledSvbrdf
     uint64_t numChannels;
     bool hasClearcoat;
     bool hasMirrorCoat;
-    bool isPlain;
 };
 
 // Colours have as many values as the SVBRDF's specification has channels.

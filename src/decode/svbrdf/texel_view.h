@@ -49,13 +49,16 @@ struct TexelPrefetchLayout
     uint32_t size; ///< all floats
 };
 
-/// The parts of one texel, read where they lie: in textures, among a plan's constants or in a prefetched
-/// texel.
+inline brdf::Vector3 vectorAt(const float* values)
+{
+    return {values[0], values[1], values[2]};
+}
+
+/// The parts of one texel, read where they lie: in textures or among a plan's constants.
 class TexelView
 {
 public:
-    /// A part begins at the address `start + step * texel`. In a texture, `texel` is the texel's number. A
-    /// prefetched texel is itself the address, from which its parts have fixed distances.
+    /// A part begins at the address `start + step * texel`, `texel` being the texel's number.
     struct Place
     {
         uintptr_t start, step;
@@ -74,24 +77,37 @@ public:
     }
 
     float alpha() const { return std::clamp(*(*this)[TexelPart::Alpha], 0.0f, 1.0f); }
-    /// Of unit length, or zero.
+    // Of unit length, or zero.
     brdf::Vector3 normal() const
     {
-        const brdf::Vector3 stored = vectorAt(TexelPart::Normal);
+        const brdf::Vector3 stored = vectorAt((*this)[TexelPart::Normal]);
         return hasUnitNormal_ ? stored : normalizeVector3(stored);
     }
-    brdf::Vector3 coatNormal() const { return normalizeVector3(vectorAt(TexelPart::CoatNormal)); }
+    brdf::Vector3 coatNormal() const { return normalizeVector3(vectorAt((*this)[TexelPart::CoatNormal])); }
 
 private:
-    brdf::Vector3 vectorAt(TexelPart part) const
-    {
-        const float* values = (*this)[part];
-        return {values[0], values[1], values[2]};
-    }
-
     const Places& places_;
     const uintptr_t texel_;
     const bool hasUnitNormal_;
+};
+
+/// The same of a prefetched texel, whose parts lie ready at fixed places.
+class PrefetchedTexel
+{
+public:
+    PrefetchedTexel(const TexelPrefetchLayout& layout, const float* values) : layout_(layout), values_(values)
+    {
+    }
+
+    const float* operator[](TexelPart part) const { return values_ + layout_.first[part]; }
+
+    float alpha() const { return *(*this)[TexelPart::Alpha]; }
+    brdf::Vector3 normal() const { return vectorAt((*this)[TexelPart::Normal]); }
+    brdf::Vector3 coatNormal() const { return vectorAt((*this)[TexelPart::CoatNormal]); }
+
+private:
+    const TexelPrefetchLayout& layout_;
+    const float* const values_;
 };
 
 } // namespace zel::decode

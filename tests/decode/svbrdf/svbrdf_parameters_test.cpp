@@ -35,14 +35,14 @@ ResourcePointer makeValues(const Floats& values)
     return items::makeConstantResource(values, {});
 }
 
-/// A texture of one channel.
-ResourcePointer makeRow(const Floats& values)
+/// One channel, in a row or a column.
+ResourcePointer makeLine(const Floats& values, bool isColumn = false)
 {
-    base::Texture<float> texels(values.size(), 1, 1, 1);
+    base::Texture<float> texels(isColumn ? 1 : values.size(), isColumn ? values.size() : 1, 1, 1);
     std::ranges::copy(values, texels.data());
-    const auto row = makeValues({0});
-    row->planes.front().levels = std::make_shared<items::MipChain>(1, std::move(texels));
-    return row;
+    const auto line = makeValues({0});
+    line->planes.front().levels = std::make_shared<items::MipChain>(1, std::move(texels));
+    return line;
 }
 
 std::shared_ptr<Svbrdf> makeGgx(FresnelVariant fresnel)
@@ -58,10 +58,10 @@ SampledSvbrdf sampled(std::shared_ptr<const Svbrdf> svbrdf)
     return {std::move(svbrdf), base::TextureOrigin::TopLeft};
 }
 
-Floats texelAt(const SampledSvbrdf& surface, float u)
+Floats texelAt(const SampledSvbrdf& surface, float u, float v = 0)
 {
     Floats texel(getSvbrdfTexelPrefetchSize(surface) / sizeof(float));
-    prefetchSvbrdfTexel(surface, {u, 0}, texel.data());
+    prefetchSvbrdfTexel(surface, {u, v}, texel.data());
     return texel;
 }
 
@@ -146,18 +146,37 @@ TEST(SvbrdfParameters, ACoatWithoutRefractiveIndexReflectsNothing)
     }
 }
 
-TEST(SvbrdfParameters, GaussianLobesHaveASliceEach)
+TEST(SvbrdfParameters, CoatsMirrorLightWhateverTheLengthOfTheirNormals)
 {
-    const auto loadLobes = [](int numLobes, const Floats& angles, uint64_t numSlices, float u) {
+    const auto svbrdf = makeGgx(FresnelVariant::Schlick1994Normalized);
+    svbrdf->parameters[P::ClearCoatNormal] = makeValues({0, 1.2f, 1.6f});
+    svbrdf->parameters[P::ClearCoatIor] = makeValues({1.5f});
+    const SampledSvbrdf surface = sampled(svbrdf);
+    const Floats texel = texelAt(surface, 0);
+    for (const float* prefetched : {static_cast<const float*>(nullptr), texel.data()}) {
+        Color color;
+        Vector3 mirrored;
+        evalSvbrdfDiracReflection(surface, {0, 0, prefetched}, kNormal, color.data(), mirrored);
+        EXPECT_NEAR(mirrored.y, 2 * 0.8f * 0.6f, 1e-6f);
+        EXPECT_NEAR(mirrored.z, 2 * 0.8f * 0.8f - 1, 1e-6f);
+    }
+}
+
+TEST(SvbrdfParameters, GaussianLobesHaveAPlaneOrASliceEach)
+{
+    const auto loadLobes = [](int numLobes, const Floats& angles, int numPlanes, uint64_t numSlices,
+                              float u) {
         auto svbrdf = std::make_shared<Svbrdf>();
         svbrdf->setBrdfModelInfo({.model = SpecularModelType::Gaussian,
                                   .numGaussLobes = numLobes,
                                   .numGaussParams = 4,
                                   .gaussThetaAngles = angles});
-        base::Texture<float> table(2, 1, numSlices, 4 * angles.size());
-        std::iota(table.data(), table.dataEnd(), 0.0f);
         auto resource = std::make_shared<items::Resource>();
-        resource->planes.push_back({std::make_shared<items::MipChain>(1, std::move(table)), {}, {}});
+        for (int plane = 0; plane < numPlanes; ++plane) {
+            base::Texture<float> table(2, 1, numSlices, 4 * angles.size());
+            std::iota(table.data(), table.dataEnd(), 100.0f * static_cast<float>(plane));
+            resource->planes.push_back({std::make_shared<items::MipChain>(1, std::move(table)), {}, {}});
+        }
         svbrdf->parameters[P::GaussianLobes] = resource;
         const SampledSvbrdf surface = sampled(svbrdf);
         const TexelPrefetchLayout& layout = surface.plan.layout();
@@ -165,15 +184,17 @@ TEST(SvbrdfParameters, GaussianLobesHaveASliceEach)
         return Floats(first.begin() + layout.first[TexelPart::Lobe],
                       first.begin() + layout.first[TexelPart::Fresnel]);
     };
-    EXPECT_EQ(loadLobes(1, {0}, 1, 0.7f), (Floats{4, 5, 6, 7}));
-    EXPECT_EQ(loadLobes(2, {0}, 2, 0.2f), (Floats{0, 1, 2, 3, 8, 9, 10, 11}));
-    EXPECT_EQ(loadLobes(2, {0}, 2, 0.7f), (Floats{4, 5, 6, 7, 12, 13, 14, 15}));
-    EXPECT_EQ(loadLobes(2, {0, 1}, 2, 0.2f),
-              (Floats{0, 1, 2, 3, 16, 17, 18, 19, /**/ 4, 5, 6, 7, 20, 21, 22, 23}))
-        << "the model takes all lobes of an angle together";
+    EXPECT_EQ(loadLobes(1, {0}, 1, 1, 0.7f), (Floats{4, 5, 6, 7}));
+    EXPECT_EQ(loadLobes(2, {0}, 1, 2, 0.2f), (Floats{0, 1, 2, 3, 8, 9, 10, 11}));
+    EXPECT_EQ(loadLobes(2, {0}, 1, 2, 0.7f), (Floats{4, 5, 6, 7, 12, 13, 14, 15}));
+    // The model takes all lobes of an angle together.
+    EXPECT_EQ(loadLobes(2, {0, 1}, 1, 2, 0.2f),
+              (Floats{0, 1, 2, 3, 16, 17, 18, 19, /**/ 4, 5, 6, 7, 20, 21, 22, 23}));
+    EXPECT_EQ(loadLobes(2, {0, 1}, 2, 1, 0.2f),
+              (Floats{0, 1, 2, 3, 100, 101, 102, 103, /**/ 4, 5, 6, 7, 104, 105, 106, 107}));
 
     CapturedLog log;
-    EXPECT_EQ(loadLobes(2, {0}, 1, 0.2f)[0], 0.5f) << "the default";
+    EXPECT_EQ(loadLobes(2, {0}, 1, 1, 0.2f)[0], 0.5f) << "the default";
     EXPECT_EQ(log.take(), (Messages{"warning: Invalid GaussianLobe resource", kInvalid}));
 }
 
@@ -196,24 +217,40 @@ TEST(SvbrdfParameters, PositionsOnABorderBelongToTheTexelBehindIt)
     const auto svbrdf = makeGgx(FresnelVariant::Schlick1994);
     svbrdf->parameters[P::DiffuseColor] = makeValues({0});
     svbrdf->parameters[P::DiffuseColor]->widthMM = 40;
-    svbrdf->parameters[P::TransparencyAlpha] = makeRow({0, 0.5f, 1});
+    svbrdf->parameters[P::TransparencyAlpha] = makeLine({0, 0.5f, 1});
     svbrdf->parameters[P::TransparencyAlpha]->widthMM = 15;
     const SampledSvbrdf surface = sampled(svbrdf);
     for (int i = -16; i < 16; ++i)
         EXPECT_EQ(texelAt(surface, static_cast<float>(i) / 8)[0], static_cast<float>((i + 18) % 3) / 2) << i;
 }
 
-TEST(SvbrdfParameters, ColumnsLieAtTheirNumberOverTheWidth)
+TEST(SvbrdfParameters, ColumnsAndRowsLieAtTheirNumberOverTheSize)
 {
-    Floats positions(1000);
-    for (size_t i = 0; i < positions.size(); ++i)
-        positions[i] = static_cast<float>(i) / 1000; // about half are rounded down
-    const auto svbrdf = makeGgx(FresnelVariant::Schlick1994);
-    svbrdf->parameters[P::TransparencyAlpha] = makeRow(positions);
-    const SampledSvbrdf surface = sampled(svbrdf);
-    for (const float position : positions)
-        EXPECT_EQ(texelAt(surface, position)[0], position);
-    EXPECT_EQ(texelAt(surface, std::nextafter(1.0f, 0.0f))[0], positions.back());
+    for (const int size : {1000, 65535}) {
+        Floats values(size);
+        for (int i = 0; i < size; ++i)
+            values[i] = static_cast<float>(i) / static_cast<float>(size);
+        const auto svbrdf = makeGgx(FresnelVariant::Schlick1994);
+        svbrdf->parameters[P::TransparencyAlpha] = makeLine(values);
+        svbrdf->parameters[P::SpecularLobes] = makeLine(values, true);
+        svbrdf->parameters[P::SpecularLobes]->textureOrigin = base::TextureOrigin::TopLeft;
+        for (const bool startsBelow : {false, true}) {
+            const SampledSvbrdf surface(svbrdf, startsBelow ? base::TextureOrigin::BottomLeft
+                                                            : base::TextureOrigin::TopLeft);
+            const uint32_t lobe = surface.plan.layout().first[TexelPart::Lobe];
+            for (const int period : {0, 3, -2})
+                for (int i = 0; i < size; ++i) {
+                    const auto corner = static_cast<float>(period + static_cast<double>(i) / size);
+                    const auto middle = static_cast<float>(period + (i + 0.5) / size);
+                    const float row = values[startsBelow ? size - 1 - i : i];
+                    ASSERT_EQ(texelAt(surface, corner)[0], values[i]) << corner;
+                    ASSERT_EQ(texelAt(surface, middle)[0], values[i]) << middle;
+                    ASSERT_EQ(texelAt(surface, 0, corner)[lobe], row) << corner << startsBelow;
+                    ASSERT_EQ(texelAt(surface, 0, middle)[lobe], row) << middle << startsBelow;
+                }
+            EXPECT_EQ(texelAt(surface, std::nextafter(1.0f, 0.0f))[0], values.back());
+        }
+    }
 }
 
 TEST(SvbrdfParameters, ResourcesThatDontFitAreIgnoredWithOneWarning)
