@@ -34,9 +34,6 @@ public:
     const Svbrdf& svbrdf() const { return *surface_->svbrdf; }
     /// For whoever reads the same texels; it may outlive the decoder.
     const std::shared_ptr<const SampledSvbrdf>& surface() const { return surface_; }
-    /// The parameter's values as they are stored, or its default where the material has none.
-    items::TexturePointer getParameterTexture(RepresentationParameter parameter, base::TextureOrigin origin,
-                                              const std::optional<base::ImageExtents>& extents) const;
 
 protected:
     /// Takes what `load` has filled, and lets its exceptions through. False when the origin is none.

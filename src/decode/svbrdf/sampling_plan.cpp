@@ -35,7 +35,7 @@ void SamplingPlan::prefetch(const TexelPosition& position, float* texel) const
     });
 }
 
-bool SamplingPlan::compute(const TexelPosition& position, uint64_t common, TexelView::Places& places,
+void SamplingPlan::compute(const TexelPosition& position, uint64_t common, TexelView::Places& places,
                            float* texel) const
 {
     const auto redirect = [&places](TexelPart part, const float* values) {
@@ -58,11 +58,10 @@ bool SamplingPlan::compute(const TexelPosition& position, uint64_t common, Texel
         divideByFresnel(view[TexelPart::Specular], view[TexelPart::Fresnel], specular);
         redirect(TexelPart::Specular, specular);
     }
-    if (normalExaggeration_ == 0.0f)
-        return hasUnitNormals_;
-    setVector(TexelPart::Normal, exaggerate(view.normal()), texel);
-    redirect(TexelPart::Normal, texel + layout_.first[TexelPart::Normal]);
-    return true;
+    if (normalExaggeration_ != 0.0f) {
+        setVector(TexelPart::Normal, exaggerate(view.normal()), texel);
+        redirect(TexelPart::Normal, texel + layout_.first[TexelPart::Normal]);
+    }
 }
 
 void SamplingPlan::execute(const Read& read, const float* __restrict source, float* __restrict texel) const
@@ -95,8 +94,6 @@ void SamplingPlan::divideByFresnel(const float* specular, const float* fresnel, 
 
 Vector3 SamplingPlan::exaggerate(const Vector3& normal) const
 {
-    if (normalExaggeration_ == 0.0f)
-        return normal;
     constexpr float kRightAngle = 0.5f * brdf::kPi;
     const float theta = std::acos(std::clamp(normal.z, -1.0f, 1.0f));
     const float phi = std::atan2(normal.y, normal.x);

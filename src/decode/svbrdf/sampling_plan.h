@@ -97,13 +97,12 @@ private:
         std::vector<float> beyond(layout_.size > kMaxOnStack ? layout_.size : 0);
         TexelView::Places places = places_;
         const uint64_t common = grid_.texelAt(position.u, position.v);
-        const bool hasUnitNormal =
-            compute(position, common, places, beyond.empty() ? onStack : beyond.data());
-        use(TexelView(places, common, hasUnitNormal));
+        compute(position, common, places, beyond.empty() ? onStack : beyond.data());
+        use(TexelView(places, common, hasUnitNormals_));
     }
     /// Writes the parts that aren't stored as they are needed to their places in `texel`, and redirects
-    /// `places` there. `common` is the texel of the common grid. Answers whether the normal has unit length.
-    bool compute(const TexelPosition& position, uint64_t common, TexelView::Places& places,
+    /// `places` there. `common` is the texel of the common grid.
+    void compute(const TexelPosition& position, uint64_t common, TexelView::Places& places,
                  float* texel) const;
     void execute(const Read& read, const float* source, float* texel) const;
     void divideByFresnel(const float* specular, const float* fresnel, float* out) const;
@@ -119,7 +118,7 @@ private:
 
     std::vector<Read> reads_; ///< what `places_` doesn't say
     bool dividesByFresnel_ = false;
-    float normalExaggeration_ = 0.0f; ///< 0 where all normals are the same
+    float normalExaggeration_ = 0.0f;
 
     std::vector<float> constants_; ///< a prefetched texel with all that is the same everywhere
     std::vector<float> factors_;

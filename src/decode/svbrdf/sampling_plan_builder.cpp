@@ -35,7 +35,7 @@ public:
                 "Invalid resources for given SVBRDF representation (e.g. wrong number of channels)! Ignoring "
                 "respective resources.");
         finishSpecular();
-        finishNormal();
+        finishNormals();
         placeReads();
         plan_.isComputed_ =
             !plan_.reads_.empty() || plan_.dividesByFresnel_ || plan_.normalExaggeration_ != 0.0f;
@@ -171,18 +171,18 @@ private:
             plan_.divideByFresnel(specular, constant(TexelPart::Fresnel).data(), specular);
     }
 
-    void finishNormal()
+    void finishNormals()
     {
+        for (const TexelPart part : {TexelPart::Normal, TexelPart::CoatNormal})
+            if (!varies(part)) {
+                const Vector3 normal = normalizeVector3(vectorAt(constant(part).data()));
+                plan_.setVector(part, normal, plan_.constants_.data());
+            }
+        plan_.hasUnitNormals_ = std::ranges::all_of(plan_.reads_, [](const auto& read) {
+            const bool isNormal = read.part == TexelPart::Normal || read.part == TexelPart::CoatNormal;
+            return !isNormal || (read.step == Step::Refer && holdsUnitVectors(read));
+        });
         plan_.normalExaggeration_ = svbrdf_.normalExaggeration;
-        if (varies(TexelPart::Normal)) {
-            plan_.hasUnitNormals_ = std::ranges::all_of(plan_.reads_, [this](const auto& read) {
-                return read.part != TexelPart::Normal || (read.step == Step::Refer && holdsUnitVectors(read));
-            });
-            return;
-        }
-        const Vector3 normal = normalizeVector3(vectorAt(constant(TexelPart::Normal).data()));
-        plan_.setVector(TexelPart::Normal, plan_.exaggerate(normal), plan_.constants_.data());
-        plan_.normalExaggeration_ = 0.0f;
     }
 
     /// But for rounding.

@@ -56,10 +56,9 @@ public:
     void loadTransmissiveLayered(const brdf::LayeredRepresentation& stack,
                                  const color::ColorSpecPointer& target, base::ProgressListener* listener);
     void clear() { *this = Svbrdf(); }
-    /// Lets go of the item, and of the smaller mip levels that nobody else holds.
-    void dropMipLevels();
-    /// So that no evaluation converts any. Colours that would take more memory stay as they are stored.
-    void convertColors();
+    /// Lets go of the item and of the smaller mip levels, and converts colours for good. What others hold too
+    /// stays as it is, and so do colours that would take more memory then.
+    void prepareForEvaluation();
 
     const brdf::BrdfModelInfo& modelInfo() const { return modelInfo_; }
     /// Null before a model was described.
@@ -156,6 +155,8 @@ private:
     /// False, with a record, for what is no SVBRDF.
     bool loadModelAndResources(items::ZelRepresentationItem& item, base::ProgressListener* listener);
     void loadResource(RepresentationParameter parameter, const items::ZelResourceItem& item);
+    void dropMipLevels();
+    void convertColors();
 
     brdf::BrdfModelInfo modelInfo_;
     std::shared_ptr<const brdf::LambertBasedBrdfModel> model_;

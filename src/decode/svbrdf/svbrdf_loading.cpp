@@ -1,6 +1,5 @@
 // How an SVBRDF is filled from a stored representation.
 
-#include <map>
 #include <mutex>
 #include <stdexcept>
 
@@ -12,12 +11,10 @@
 #include "container/material_node.h"
 #include "decode/svbrdf/brdf_model_info_reading.h"
 #include "decode/svbrdf/svbrdf.h"
-#include "decode/svbrdf/tinted_color.h"
 #include "items/format_version_rules.h"
 #include "items/item_reading.h"
 #include "items/layers.h"
 #include "items/material_item.h"
-#include "items/sole_holder.h"
 
 namespace zel::decode {
 
@@ -206,59 +203,6 @@ void Svbrdf::loadCoatingLayer(const brdf::CoatingLayer& layer, base::ProgressLis
     store({P::InternalReflectionAmount},
           layer.getInternalReflectionAmountTexture(brdf::MissingCoatTexture::Default), 1.0);
     setClearcoatFilter(layer.spec());
-}
-
-void Svbrdf::dropMipLevels()
-{
-    item_ = nullptr;
-    // Parameters share resources, and resources planes.
-    std::map<ResourcePointer, long> resources;
-    for (const ParameterTable* table : {&parameters, &coatParameters})
-        for (const ResourcePointer& resource : *table)
-            if (resource)
-                ++resources[resource];
-    std::map<std::shared_ptr<const items::MipChain>, long> chains;
-    for (const auto& [resource, numHere] : resources)
-        if (resource.use_count() == numHere + 1) // with the key
-            for (const items::Resource::Plane& plane : resource->planes)
-                ++chains[plane.levels];
-    for (const auto& [levels, numHere] : chains)
-        if (levels.use_count() == numHere + 1 && levels->size() > 1)
-            const_cast<items::MipChain&>(*levels).resize(1);
-}
-
-void Svbrdf::convertColors()
-{
-    const auto convert = [this](ResourcePointer& color, ResourcePointer* tint) {
-        if (!color || color->planes.size() != 1)
-            return;
-        const auto transform =
-            getTintedColorTransform(*color, tint ? tint->get() : nullptr, colorSpec_).transform;
-        if (!transform || transform->getNumInputChannels() != color->getNumChannels() ||
-            transform->getNumOutputChannels() > color->getNumChannels())
-            return;
-        auto converted = std::make_shared<items::Resource>();
-        converted->copyPropertiesFrom(*color);
-        converted->setColorSpec(colorSpec_);
-        const auto texture = takeTexture(std::exchange(color, converted), {.transform = transform});
-        auto levels = std::make_shared<items::MipChain>();
-        levels->push_back(std::move(*items::asSoleHolder(texture)));
-        converted->planes.push_back({std::move(levels), {}, {}});
-        if (tint)
-            *tint = nullptr;
-    };
-    using P = RepresentationParameter;
-    ResourcePointer& alias = parameters[P::TransmissionSpecularColor];
-    const bool isShared = alias == parameters[P::SpecularColor];
-    if (isShared)
-        alias = nullptr; // which would keep the stored colours
-    convert(parameters[P::DiffuseColor], &diffuseColorFactor);
-    convert(parameters[P::SpecularColor], &specularColorFactor);
-    if (isShared)
-        alias = parameters[P::SpecularColor];
-    convert(parameters[P::SheenColor], nullptr);
-    convert(parameters[P::TransmissionColor], nullptr);
-    convert(coatParameters[P::TransmissionColor], nullptr);
 }
 
 void Svbrdf::setTargetColorSpec(const color::ColorSpecPointer& target, bool adapt)

@@ -65,8 +65,8 @@ public:
     };
     using Places = PerTexelPart<Place>;
 
-    TexelView(const Places& places, uintptr_t texel, bool hasUnitNormal)
-        : places_(places), texel_(texel), hasUnitNormal_(hasUnitNormal)
+    TexelView(const Places& places, uintptr_t texel, bool hasUnitNormals)
+        : places_(places), texel_(texel), hasUnitNormals_(hasUnitNormals)
     {
     }
 
@@ -78,17 +78,19 @@ public:
 
     float alpha() const { return std::clamp(*(*this)[TexelPart::Alpha], 0.0f, 1.0f); }
     // Of unit length, or zero.
-    brdf::Vector3 normal() const
-    {
-        const brdf::Vector3 stored = vectorAt((*this)[TexelPart::Normal]);
-        return hasUnitNormal_ ? stored : normalizeVector3(stored);
-    }
-    brdf::Vector3 coatNormal() const { return normalizeVector3(vectorAt((*this)[TexelPart::CoatNormal])); }
+    brdf::Vector3 normal() const { return unitVectorAt(TexelPart::Normal); }
+    brdf::Vector3 coatNormal() const { return unitVectorAt(TexelPart::CoatNormal); }
 
 private:
+    brdf::Vector3 unitVectorAt(TexelPart part) const
+    {
+        const brdf::Vector3 stored = vectorAt((*this)[part]);
+        return hasUnitNormals_ ? stored : normalizeVector3(stored);
+    }
+
     const Places& places_;
     const uintptr_t texel_;
-    const bool hasUnitNormal_;
+    const bool hasUnitNormals_;
 };
 
 /// The same of a prefetched texel, whose parts lie ready at fixed places.

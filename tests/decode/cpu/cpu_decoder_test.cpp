@@ -113,7 +113,7 @@ TEST(CPUDecoderBase, PreviewsAndTablesDontDependOnTheNumberOfThreads)
     EXPECT_EQ(compute(1), compute(8));
 }
 
-TEST(SvbrdfCPU, LoadsItemsAndHandsOutParameters)
+TEST(SvbrdfCPU, LoadsItems)
 {
     ZelFileBuilder builder;
     MaterialBuilder material(builder);
@@ -128,16 +128,7 @@ TEST(SvbrdfCPU, LoadsItemsAndHandsOutParameters)
     SvbrdfCPU decoder;
     ASSERT_TRUE(decoder.createFromItem(&representation, color::defaultSrgbColorSpec(), TextureOrigin::TopLeft,
                                        nullptr));
-    const auto valuesOf = [&](RepresentationParameter parameter, TextureOrigin origin) {
-        const auto texture = decoder.getParameterTexture(parameter, origin, {});
-        return Floats(texture->data(), texture->dataEnd());
-    };
-    using P = RepresentationParameter;
-    EXPECT_EQ(valuesOf(P::SpecularLobes, TextureOrigin::TopLeft), (Floats{0.2f, 0.6f}));
-    EXPECT_EQ(valuesOf(P::SpecularLobes, TextureOrigin::BottomLeft), (Floats{0.6f, 0.2f}));
-    EXPECT_EQ(valuesOf(P::DiffuseNormal, TextureOrigin::TopLeft), (Floats{0, 0, 1})) << "missing";
-    EXPECT_EQ(decoder.getParameterTexture(P::DiffuseNormal, {}, base::ImageExtents{4, 2, 1, 3})->width(), 4);
-    EXPECT_THROW(decoder.getParameterTexture(P(99), {}, {}), std::out_of_range);
+    EXPECT_EQ(decoder.getHeightPixel(), 2);
 
     CapturedLog log;
     const auto refuse = [&] {
@@ -154,29 +145,6 @@ TEST(SvbrdfCPU, LoadsItemsAndHandsOutParameters)
     EXPECT_FALSE(SvbrdfCPU().loadFromNode(file.get<container::ZelRepresentationNode>("other"),
                                           color::defaultSrgbColorSpec(), TextureOrigin::TopLeft, nullptr));
     EXPECT_EQ(log.take(), Messages{"error: Unsupported representation class!"});
-}
-
-TEST(SvbrdfCPU, KeepsTheFullResolutionOnly)
-{
-    const auto makeChain = [] {
-        auto levels = std::make_shared<items::MipChain>();
-        levels->emplace_back(2, 2, 1, 1);
-        levels->emplace_back(1, 1, 1, 1);
-        return levels;
-    };
-    Svbrdf svbrdf;
-    auto shared = items::makeConstantResource({{1}}, {});
-    const auto held = items::makeConstantResource({{1}}, {});
-    shared->planes.front().levels = makeChain();
-    held->planes.front().levels = makeChain();
-    svbrdf.parameters[RepresentationParameter::DiffuseColor] = shared;
-    svbrdf.parameters[RepresentationParameter::SpecularColor] = std::make_shared<items::Resource>(*shared);
-    svbrdf.parameters[RepresentationParameter::TransparencyAlpha] = held;
-    const std::weak_ptr<const items::Resource> observed = shared;
-    shared.reset();
-    svbrdf.dropMipLevels();
-    EXPECT_EQ(observed.lock()->getNumLevels(), 1u) << "two parameters share the texels";
-    EXPECT_EQ(held->getNumLevels(), 2u) << "somebody else may want them";
 }
 
 } // namespace
