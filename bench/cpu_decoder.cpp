@@ -20,26 +20,29 @@ using namespace zel;
 
 const Textures kTextures = makeTextures();
 
-/// At 64 wavelengths, or else in the colour space of the textures.
-CPUDecoder* createDecoder(bool isSpectral)
+using Change = void (*)(test::MaterialBuilder& material, const test::MaterialBuilder::Svbrdf& svbrdf);
+
+/// The textures have colours in `stored`. Without a target, they are evaluated at 64 wavelengths.
+CPUDecoder* createDecoder(const char* stored, const char* target, Change change = nullptr)
 {
     test::ZelFileBuilder builder;
     test::MaterialBuilder material(builder);
     const auto svbrdf = material.addSvbrdf();
-    setTextures(material, svbrdf.diffuse, svbrdf.specular, kTextures,
-                isSpectral ? "400,500,600 nm" : "sRGB,E");
+    setTextures(material, svbrdf.diffuse, svbrdf.specular, kTextures, stored);
+    if (change)
+        change(material, svbrdf);
     test::OpenedFile file(builder, true);
     auto* representation = interface::handleOn<interface::ZelRepresentationHandle>(&file.representation());
     std::array<float, 64> wavelengths;
     for (int i = 0; i < 64; ++i)
         wavelengths[i] = 400.0f + 3.0f * static_cast<float>(i);
-    return isSpectral ? CPUDecoder::createSpectral(representation, wavelengths.data(), 64, 0)
-                      : CPUDecoder::create(representation, "sRGB,E", 0);
+    return target ? CPUDecoder::create(representation, target, 0)
+                  : CPUDecoder::createSpectral(representation, wavelengths.data(), 64, 0);
 }
 
 CPUDecoder& decoder()
 {
-    static CPUDecoder* created = createDecoder(false);
+    static CPUDecoder* created = createDecoder("sRGB,E", "sRGB,E");
     return *created;
 }
 
@@ -111,13 +114,36 @@ void eval(benchmark::State& state)
 }
 BENCHMARK(eval);
 
-void eval64Wavelengths(benchmark::State& state)
+/// Materials that cost more than `eval`, or should not.
+void evalOther(benchmark::State& state, const char* stored, const char* target, Change change)
 {
-    CPUDecoder* spectral = createDecoder(true);
-    evaluate(state, *spectral);
-    spectral->destroy();
+    CPUDecoder* other = createDecoder(stored, target, change);
+    evaluate(state, *other);
+    other->destroy();
 }
-BENCHMARK(eval64Wavelengths);
+BENCHMARK_CAPTURE(evalOther, colorSpace, "XYZ,E", "sRGB,E", nullptr);
+BENCHMARK_CAPTURE(evalOther, colorsFromSpectra, "400,500,600 nm", "sRGB,E", nullptr);
+BENCHMARK_CAPTURE(evalOther, 64Wavelengths, "400,500,600 nm", nullptr, nullptr);
+
+void removeParameter(const test::GroupBuilder& model, const char* name)
+{
+    H5Ldelete(model.group("@Resources").id(), name, H5P_DEFAULT);
+}
+BENCHMARK_CAPTURE(evalOther, sizeOfOneTexture, "sRGB,E", "sRGB,E", [](auto& material, const auto& svbrdf) {
+    removeParameter(svbrdf.specular, "Lobes");
+    material.set(svbrdf.specular, "Lobes",
+                 {.width = 2, .height = 2, .values = {0.2f, 0.3f, 0.4f, 0.5f}, .sizeMM = 50.0f});
+});
+BENCHMARK_CAPTURE(evalOther, greyColor, "sRGB,E", "sRGB,E", [](auto& material, const auto& svbrdf) {
+    removeParameter(svbrdf.specular, "Color");
+    material.set(svbrdf.specular, "Color",
+                 {.width = kSize, .height = kSize, .values = kTextures.roughness, .sizeMM = 50.0f});
+});
+BENCHMARK_CAPTURE(evalOther, noColor, "sRGB,E", "sRGB,E", [](auto&, const auto& svbrdf) {
+    removeParameter(svbrdf.specular, "Color");
+    H5Ldelete(svbrdf.specular.id(), "FresnelVariant", H5P_DEFAULT);
+    svbrdf.specular.set("FresnelVariant", "Schlick1994");
+});
 
 void evalPrefetched(benchmark::State& state)
 {
