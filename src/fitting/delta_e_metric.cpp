@@ -1,7 +1,6 @@
 #include "fitting/delta_e_metric.h"
 
 #include <algorithm>
-#include <limits>
 #include <stdexcept>
 #include <string>
 
@@ -14,13 +13,14 @@ enum Channel : size_t { X, Y, Z };
 constexpr float kRedGreen = 4.3103447f;
 constexpr float kYellowBlue = 1.7241379f;
 
-// Where the precomputed values lie. The last three wait for the model's Y.
+// Where the precomputed values lie.
 constexpr size_t kLightness = 0; // of each channel
 constexpr size_t kSlope = 3;
-constexpr size_t kTargetX = 6; // with which a* stays what was seen
-constexpr size_t kTargetZ = 7;
-constexpr size_t kModelLightness = 8;
-constexpr size_t kPrecomputeSize = 9;
+constexpr size_t kHasModel = 6; // whether the model's Y is known, from which the others follow
+constexpr size_t kModelLightness = 7;
+constexpr size_t kTargetX = 8; // with which a* stays what was seen
+constexpr size_t kTargetZ = 9;
+constexpr size_t kPrecomputeSize = 10;
 
 bool isBrightness(const MetricSample& sample, size_t channel)
 {
@@ -47,7 +47,7 @@ float getFromModel(const MetricSample& sample, size_t channel, size_t value, con
     if (!sample.precomputed)
         throw std::runtime_error(std::string(asker) + ": must supply precompute data for " +
                                  (channel == X ? "X" : "Z") + " channel!");
-    if (std::isnan(sample.precomputed[value]))
+    if (sample.precomputed[kHasModel] == 0.0f)
         throw std::runtime_error(std::string(asker) + ": must supply reconstruction of Y channel first!");
     return sample.precomputed[value];
 }
@@ -86,7 +86,7 @@ size_t DeltaEMetric::precomputeSize() const
 
 void DeltaEMetric::precompute(std::span<const float> channels, float* precomputed) const
 {
-    std::fill_n(precomputed, kPrecomputeSize, std::numeric_limits<float>::quiet_NaN());
+    std::fill_n(precomputed, kPrecomputeSize, 0.0f);
     for (size_t c = 0; c < std::min<size_t>(channels.size(), 3); ++c) {
         precomputed[kLightness + c] = lightness(channels[c]);
         precomputed[kSlope + c] = lightnessSlope(channels[c]);
@@ -98,6 +98,7 @@ void DeltaEMetric::updatePrecompute(const MetricSample& sample, size_t channel, 
     if (!sample.precomputed || !isBrightness(sample, channel))
         return;
     const float difference = (reconstruction - sample.channels[channel]) * slopeOf(sample, channel);
+    sample.precomputed[kHasModel] = 1.0f;
     sample.precomputed[kTargetX] = sample.precomputed[kLightness + X] + difference;
     sample.precomputed[kTargetZ] = sample.precomputed[kLightness + Z] + difference;
     sample.precomputed[kModelLightness] = lightness(reconstruction);

@@ -59,6 +59,9 @@ TEST(DeltaEMetric, ChannelsAddUpToTheDifferenceInLab)
     metric.computeResiduals(seen.sample, model.data(), residuals);
     for (int i = 0; i < 3; ++i)
         EXPECT_NEAR(residuals[i], 4 * std::cbrt(3.0f) * (after[i] - before[i]), 1e-3f);
+    // A model that went astray isn't the caller's mistake.
+    metric.updatePrecompute(seen.sample, 1, NAN);
+    EXPECT_TRUE(std::isnan(metric.computeChannelResidual(seen.sample, 0, model[0])));
 }
 
 TEST(DeltaEMetric, LinearEquationsHoldForWhatWasSeen)
