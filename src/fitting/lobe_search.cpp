@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "fitting/brdf_terms.h"
-#include "fitting/delta_e_metric.h"
 #include "minimizer/normal_equations.h"
 
 namespace zel::fitting {
@@ -13,9 +12,15 @@ namespace {
 class LobeSearch
 {
 public:
-    LobeSearch(const brdf::LambertBasedBrdfModel& model, const std::vector<BrdfSampleRecord>& samples)
-        : model_(model), samples_(samples), directions_(model, samples, {}), terms_(samples.size())
+    LobeSearch(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+               const std::vector<BrdfSampleRecord>& samples)
+        : model_(model), metric_(metric), directions_(model, samples, {}), seen_(metric, samples),
+          terms_(samples.size())
     {
+        for (size_t i = 0; i < seen_.size(); ++i) {
+            const double scale = metric.linearScale(seen_[i], 0);
+            equations_.push_back({scale, scale * seen_[i].channels.front()});
+        }
     }
 
     /// Keeps the lobe if it is the best one so far.
@@ -39,17 +44,14 @@ public:
     const FittingData& best() const { return best_; }
 
 private:
-    /// Brightness counts as the eye sees it, linear around that of the sample.
     void solveScales(FittingData& data)
     {
         double aa = 0, ab = 0, bb = 0, ar = 0, br = 0;
-        for (size_t i = 0; i < samples_.size(); ++i) {
+        for (size_t i = 0; i < seen_.size(); ++i) {
             terms_[i] = computeBrdfTerms(model_, directions_[i], data);
-            const float brightness = samples_[i].channels.front();
-            const double slope = lightnessSlope(brightness);
-            const double a = slope * terms_[i].diffuse;
-            const double b = slope * terms_[i].specular;
-            const double r = slope * brightness;
+            const auto [scale, r] = equations_[i];
+            const double a = scale * terms_[i].diffuse;
+            const double b = scale * terms_[i].specular;
             aa += a * a;
             ab += a * b;
             bb += b * b;
@@ -63,17 +65,25 @@ private:
     double computeError(const FittingData& data) const
     {
         double error = 0;
-        for (size_t i = 0; i < samples_.size(); ++i) {
+        for (size_t i = 0; i < seen_.size(); ++i) {
             const float reflected = terms_[i].reconstruct(data.diffuseScale, data.specularScale, 0.0f);
-            const double difference = lightness(reflected) - lightness(samples_[i].channels.front());
+            const double difference = metric_.computeChannelResidual(seen_[i], 0, reflected);
             error += difference * difference;
         }
         return error;
     }
 
     const brdf::LambertBasedBrdfModel& model_;
-    const std::vector<BrdfSampleRecord>& samples_;
+    const FitMetric& metric_;
     const PackedSamples directions_;
+    const MetricSamples seen_;
+    /// "scale * brightness = target" for each sample: linear around it, as the metric counts brightness.
+    struct Equation
+    {
+        double scale;
+        double target;
+    };
+    std::vector<Equation> equations_;
     std::vector<BrdfTerms> terms_; ///< of the lobe that is tried
     FittingData best_;
     double leastError_ = std::numeric_limits<double>::infinity();
@@ -81,13 +91,14 @@ private:
 
 } // namespace
 
-FittingData searchLobe(const brdf::LambertBasedBrdfModel& model, const std::vector<BrdfSampleRecord>& samples)
+FittingData searchLobe(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+                       const std::vector<BrdfSampleRecord>& samples)
 {
     constexpr float kCoarseStep = 1.25f;
     constexpr float kFinestStep = 1.01f;
     const brdf::Bounds& range = brdf::kRoughnessRanges[0];
 
-    LobeSearch search(model, samples);
+    LobeSearch search(model, metric, samples);
     for (float roughness = range.lower; roughness < range.upper; roughness *= kCoarseStep)
         search.tryRoughness(roughness);
     for (float step = std::sqrt(kCoarseStep); step > kFinestStep; step = std::sqrt(step)) {

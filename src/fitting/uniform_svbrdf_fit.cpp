@@ -227,7 +227,7 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
     BrdfFitter colorFitter;
     colorFitter.addStep(std::make_shared<ColorFittingStep>(*model, metric));
     colorFitter.addStep(std::make_shared<ComputeFittingErrorStep>(*model, metric));
-    FittingData searched = searchLobe(*model, all.brightnesses());
+    FittingData searched = searchLobe(*model, metric, all.brightnesses());
     searched.diffuseColor.assign(3, searched.diffuseScale);
     searched.specularColor.assign(3, searched.specularScale);
     consider(colorFitter, std::move(searched));
