@@ -22,7 +22,7 @@ public:
 
     TabulatedBrdfResolution getTabulatedBrdfResolution() const override
     {
-        return {16, 16, 128, 16, getWidthPixel() * getHeightPixel() > 1 ? 16u : 1u};
+        return {16, 16, 128, 16, getWidthPixel() * getHeightPixel() > 1 ? 8u : 1u};
     }
 
     bool hasAlphaTransparency() const override;

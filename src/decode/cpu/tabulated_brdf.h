@@ -1,6 +1,5 @@
 #pragma once
 
-#include <random>
 #include <vector>
 
 #include "decode/cpu/cpu_decoder.h"
@@ -13,9 +12,9 @@ struct FloatMatrix
     std::vector<float> values; ///< row by row
 };
 
-/// The mean reflectance of the decoder's material, a row for each half vector and a column for each view
-/// direction. Azimuths of half vectors count from that of the view; no value is 0. `generator` chooses the
-/// texels whose mean each value is.
-FloatMatrix generateTabulatedBrdf(const CPUDecoder& decoder, std::mt19937& generator);
+/// How much light each half vector reflects to a viewer, as a mean over the decoder's material: a row for
+/// each half vector and a column for each view direction. Azimuths of half vectors count from that of the
+/// view; no value is 0.
+FloatMatrix generateTabulatedBrdf(const CPUDecoder& decoder);
 
 } // namespace zel::decode

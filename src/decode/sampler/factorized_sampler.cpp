@@ -1,6 +1,9 @@
 #include "decode/sampler/factorized_sampler.h"
 
+#include <cmath>
 #include <optional>
+
+#include <Eigen/Core>
 
 #include "base/logging.h"
 #include "base/names.h"
@@ -46,15 +49,27 @@ bool writeTable(ZelFactorizedSamplerNode& node, const FactorizedTable& table)
            writeMatrix(node, "F", table.f) && writeMatrix(node, "G", table.g);
 }
 
+/// Grazing views see highlights thousands of times as bright as others do, which would get a poor fit beside
+/// them. Densities need the shape of a column only.
+void normalizeColumns(FloatMatrix& table)
+{
+    using Matrix = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
+    Eigen::Map<Matrix> values(table.values.data(), static_cast<Eigen::Index>(table.rows),
+                              static_cast<Eigen::Index>(table.cols));
+    values = values.unaryExpr([](float value) { return std::isfinite(value) ? value : 0.0f; });
+    values.colwise().normalize();
+}
+
 } // namespace
 
 FactorizedTable makeFactorizedTable(const CPUDecoder& decoder, base::ProgressListener* listener)
 {
     constexpr int kRank = 4;
     const CPUDecoder::TabulatedBrdfResolution resolution = decoder.getTabulatedBrdfResolution();
-    std::mt19937 generator;
     NmfRandomState state;
-    auto [g, f] = factorizeNonNegative(generateTabulatedBrdf(decoder, generator), kRank, state, listener);
+    FloatMatrix table = generateTabulatedBrdf(decoder);
+    normalizeColumns(table);
+    auto [g, f] = factorizeNonNegative(table, kRank, state, listener);
     return {.numThetaO = static_cast<int32_t>(resolution.thetaV),
             .numPhiO = static_cast<int32_t>(resolution.phiV),
             .numThetaH = static_cast<int32_t>(resolution.thetaH),

@@ -77,8 +77,7 @@ TEST(CPUDecoderBase, TablesCoverHalfVectorsEvenlyAndHoldNoZero)
         TabulatedBrdfResolution getTabulatedBrdfResolution() const override { return {16, 2, 128, 2, 1}; }
     };
     const Fine decoder({1, 1}, {0, 0}, TextureOrigin::TopLeft);
-    std::mt19937 generator(5489);
-    const FloatMatrix table = generateTabulatedBrdf(decoder, generator);
+    const FloatMatrix table = generateTabulatedBrdf(decoder);
     EXPECT_EQ(table.rows, 256);
     EXPECT_EQ(table.cols, 32);
     EXPECT_EQ(table.values, Floats(256 * 32, 1.1920929e-07f)) << "black";
@@ -103,8 +102,7 @@ TEST(CPUDecoderBase, PreviewsAndTablesDontDependOnTheNumberOfThreads)
                                      TextureOrigin::TopLeft, nullptr));
     const auto compute = [&](uint32_t numThreads) {
         base::setConcurrency(numThreads);
-        std::mt19937 generator;
-        Floats values = generateTabulatedBrdf(decoder, generator).values;
+        Floats values = generateTabulatedBrdf(decoder).values;
         const size_t numPixels = 30 * 50, first = values.size();
         values.resize(first + 3 * numPixels);
         renderPreviewImage(decoder, {&values[first], 3}, {}, {}, {30, 50, 7, 9, TextureOrigin::TopLeft});

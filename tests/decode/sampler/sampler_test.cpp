@@ -268,8 +268,7 @@ TEST(Sampler, FactorizedOnesStayInTheFile)
 TEST(NonNegativeFactorization, GivesATableOfReflectanceBack)
 {
     const Loaded loaded({.lobes = {0.3f}});
-    std::mt19937 generator;
-    const FloatMatrix table = generateTabulatedBrdf(*loaded.decoder, generator);
+    const FloatMatrix table = generateTabulatedBrdf(*loaded.decoder);
     NmfRandomState state, same;
     const auto [w, h] = factorizeNonNegative(table, 4, state, nullptr);
     EXPECT_EQ(factorizeNonNegative(table, 4, same, nullptr).w.values, w.values);
