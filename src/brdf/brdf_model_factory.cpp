@@ -213,6 +213,28 @@ constexpr Rule kRules[] = {
     {{}, kUnsupported},
 };
 
+/// The reasons above don't say which model it was, nor by what the rules decided.
+void logRefused(const BrdfModelInfo& info)
+{
+    base::LogText text;
+    const auto add = [&text](bool condition, auto... words) {
+        if (condition)
+            (text << ", " << ... << words);
+    };
+    text << "Refused reflectance model: " << info.model.orEmptyWideString();
+    add(!info.variant.empty(), info.variant.orEmptyWideString());
+    add(!info.originalModel.empty(), "made from ", info.originalModel.orEmptyWideString());
+    add(info.numLobes != 1, info.numLobes, " lobes");
+    add(info.isAnisotropic, "anisotropic");
+    add(!info.isNormalized, "not normalized");
+    add(!info.hasFresnel, "no Fresnel term");
+    add(!info.fresnelVariant.empty(), info.fresnelVariant.orEmptyWideString());
+    add(info.hasEnergyCompensation, "energy compensation ", info.specularCompensation.orEmptyWideString(),
+        "/", info.diffuseCompensation.orEmptyWideString());
+    add(info.hasSheen, "sheen ", info.sheenType.orEmptyWideString(), info.sheenVariant.orEmptyWideString());
+    ZEL_LOG(base::engineLogger, Error, text.text());
+}
+
 /// The parameters of all Gauss lobes. Real materials have some hundred, but a damaged file may count any
 /// number of them, and each would be evaluated.
 int countGaussParameters(const BrdfModelInfo& info, int lobeSize, size_t numIntegrals)
@@ -234,8 +256,10 @@ Model createBrdfModel(const BrdfModelInfo& info)
         return std::ranges::all_of(candidate.conditions,
                                    [&](Traits anyOf) { return !anyOf || (traits & anyOf); });
     });
-    if (rule.refusal)
+    if (rule.refusal) {
+        logRefused(info);
         throw std::runtime_error(rule.refusal);
+    }
     return rule.make(info);
 }
 

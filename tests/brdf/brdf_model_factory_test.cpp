@@ -158,6 +158,19 @@ TEST(BrdfModelFactory, DescriptionsLeadToTheirModelOrToTheReasonWhyThereIsNone)
         EXPECT_EQ(outcomeOf(c.info), c.expected) << c.name;
 }
 
+TEST(BrdfModelFactory, TheLogNamesTheModelThatWasRefused)
+{
+    test::CapturedLog log;
+    outcomeOf({.model = SpecularModelType::GGX,
+               .variant = SpecularModelVariant(L"Future2030"),
+               .isAnisotropic = true,
+               .hasFresnel = true,
+               .fresnelVariant = FresnelVariant::SimpleFresnel});
+    EXPECT_EQ(log.take(),
+              std::vector<std::string>{
+                  "error: Refused reflectance model: GGX, Future2030, anisotropic, SimpleFresnel"});
+}
+
 TEST(BrdfModelFactory, TheSpecularCompensationWinsOverTheDiffuseOne)
 {
     using Variant = EnergyCompensationVariant;

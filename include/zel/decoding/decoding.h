@@ -5,11 +5,17 @@
 // An open file and every handle from it belong to one thread at a time. To load in parallel, open the file
 // once in each thread. Decoders have left their file: any number of threads may use one at once.
 //
-// A colour space is a text such as "sRGB,E": primaries and a white point. Primaries alone have their usual
-// one.
+// A colour space is a text such as "sRGB,E": primaries and a white point.
 //
 //     XYZ sRGB Rec709 AdobeRGB WideGamutRGB ProPhotoRGB P3 Rec2020 ACEScg
 //     E A D50 D55 D65 D75 F1 F2 F4 F7 F8 F11 F12 DCI ACES
+//
+// Colours are linear: encoding them for a screen is up to the host. Hosts usually want "sRGB,E", in which a
+// perfect white reflects (1, 1, 1). Primaries alone have their own white point, D65 for "sRGB", and the same
+// white is (1.205, 0.948, 0.909) there.
+//
+// Rows of textures come in the order that the host asks for: top first for the texture origin 0, bottom first
+// for 1. Only a texture whose file gives no size in millimetres has no origin, and comes as it is stored.
 
 #include <zel/decoding/compatibility.h>
 #include <zel/decoding/concurrency.h>

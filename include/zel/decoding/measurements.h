@@ -72,8 +72,10 @@ public:
     /// For a directional light.
     ZEL_API bool getPolarEmitterCoordinates(float& fTheta, float& fPhi) const;
     ZEL_API bool getPolarPickupCoordinates(float& fTheta, float& fPhi) const;
-    /// For a directional light: its angle from the normal, that of the view from the light's mirror
-    /// direction, positive on the way to the light, and how far the view is turned out of the light's plane.
+    /// For a directional light, in degrees: its angle from the normal, that of the view from the light's
+    /// mirror direction, and the view's azimuth around that direction, from 0 to below 180. In the light's
+    /// plane the azimuth is 0, and positive angles lead to the light. Out of it they lead away from the light
+    /// first, and the azimuth counts from there.
     ZEL_API bool getThetaAspecularCoordinates(float& fTheta, float& fAspecular, float& fAzimuth) const;
 
     MeasurementGeometry(const MeasurementGeometry&) = delete;

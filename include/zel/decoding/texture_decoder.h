@@ -99,6 +99,56 @@ public:
 
     // Textures. An index or mip level that there isn't is answered with false or 0.
 
+    // Ordinary materials ("SVBRDF", "EnergyPreservingSVBRDF") have a texture for each parameter of their
+    // models. A parameter without a texture has no part in them, and one that is the same everywhere has a
+    // single texel.
+    //
+    //     DiffuseColor       what the matte part reflects of the light: 0 to 1, linear
+    //     SpecularColor      the same for the highlight, before the Fresnel term
+    //     Normal             a vector: x along the rows, y towards their top, z straight up
+    //     SpecularLobe       how wide the highlight is, see below
+    //     AnisoRotation      of the highlight's first axis, in radians, clockwise from x as seen from above
+    //     Fresnel            F0, what the highlight reflects along the normal
+    //     SpecularAmount     how much of the surface has the highlight's layer: 0 to 1
+    //     SheenColor         what fibres on top reflect, and in SheenLobe their roughness from 0 to 1
+    //     TransmissionColor  the share of light that passes straight through
+    //     Alpha              1 where the surface is there, 0 where it has a hole
+    //     Height             of the relief, in the unit of whoever made the file
+    //     ClearcoatNormal    like Normal, and in ClearcoatIOR the refractive index of the coat
+    //
+    // With unit vectors n, l to the light, v to the camera and h halfway between these, a material with the
+    // specular model "org.zelmd.GGXSpecularModel" reflects
+    //
+    //     (n l) (DiffuseColor / pi + SpecularColor F D V)
+    //
+    //     F = F0 + (1 - F0) (1 - v h)^5
+    //     D = a^2 / (pi ((n h)^2 (a^2 - 1) + 1)^2)
+    //     V = 1 / ((n v + g(n v)) (n l + g(n l))),    g(x) = sqrt(a^2 + (1 - a^2) x^2)
+    //
+    // where a is SpecularLobe itself, not its square. The variant "Ross2005" has
+    // V = 0.5 / ((n l) g(n v) + (n v) g(n l)). With the Fresnel variant "Schlick1994Colored" the F0 of each
+    // channel is Fresnel SpecularColor, with "Schlick1994ColoredNoSeparateF0" it is SpecularColor, and F
+    // stands for the whole product SpecularColor F. Energy-preserving materials also have the light that
+    // rough surfaces reflect more than once; shaders that lack it can ask for a conversion to GGX.
+    //
+    // An anisotropic material has a width for each of two axes, the second a quarter turn counterclockwise
+    // from the first. For Ward models SpecularLobe is a, too. For Cook-Torrance models it is the slope
+    // of Beckmann's facets, and for Phong models the exponent, or its logarithm to the base 2 where they are
+    // normalised. Gaussian models have four values for each lobe and angle of the view: the lobe's centre
+    // beside the mirror direction, its width in radians and its weight. "gaussian_thetas" has these angles,
+    // in radians.
+    //
+    // A clear coat with the normal m = ClearcoatNormal mirrors the share R of the light, and dims what lies
+    // below it by T:
+    //
+    //     R(x) = Fresnel's reflectance of a surface with ClearcoatIOR, for the cosine m x
+    //     T = (1 - R(l)) (1 - R(v))
+    //
+    // Unless the property "cc_no_refraction" is 1, l and v are refracted on their way to what lies below. T
+    // then has another factor of (m l) / (m l'), where l' is l below the coat, and one of 1 / ClearcoatIOR^2
+    // unless the coat's variant is "NoSolidAngleCompression". The variant "DSPBR2020x" has
+    // R(x) = 0.04 + 0.96 (1 - m x)^5, whatever the index, and T = 1 - max(R(l), R(v)).
+
     // Car paints ("CarPaint2") go by two angles between the directions below their coat, in quarter turns: F
     // from the normal to the half vector, I from there to the light. "BRDFcolors" at (F, I), times the grey
     // lobes that the "CT_" properties describe, is the paint without its flakes.
