@@ -11,28 +11,15 @@
 #include <string>
 #include <vector>
 
+#include "container/attribute_values.h"
 #include "container/file_descriptor.h"
 #include "container/file_driver.h"
 #include "container/hdf5_file.h"
 #include "container/hdf5_objects.h"
 #include "container/open_dataset.h"
-#include "container/text_heap.h"
 
 namespace zel::container {
 namespace {
-
-/// Calls `use` for each attribute of an object, in the order of their creation.
-template <class Use>
-void forEachAttribute(hid_t object, Use use)
-{
-    const int count = H5Aget_num_attrs(object);
-    requireHdf5(count);
-    for (int i = 0; i < count; ++i) {
-        const Hdf5Handle attribute(
-            H5Aopen_by_idx(object, ".", H5_INDEX_CRT_ORDER, H5_ITER_INC, i, H5P_DEFAULT, H5P_DEFAULT));
-        use(attribute, Hdf5Handle(H5Aget_type(attribute)));
-    }
-}
 
 void require(bool isTrue)
 {
@@ -99,25 +86,6 @@ private:
     const FileSettings& settings_;
     std::set<ObjectInfo::Id> known_;
 };
-
-void copyAttributes(hid_t source, hid_t target, const FileSettings& settings)
-{
-    forEachAttribute(source, [&](hid_t attribute, hid_t storedType) {
-        const Hdf5Handle type(H5Tcopy(storedType)), space(H5Aget_space(attribute));
-        require(H5Tis_variable_str(type) == 0 ||
-                areTextsSound(attribute, H5Sget_simple_extent_npoints(space), settings));
-        std::vector<char> name(H5Aget_name(attribute, 0, nullptr) + 1);
-        H5Aget_name(attribute, name.size(), name.data());
-        std::vector<char> values(H5Tget_size(type) *
-                                 std::max<hssize_t>(H5Sget_simple_extent_npoints(space), 1));
-        requireHdf5(H5Aread(attribute, type, values.data()));
-        const Hdf5Handle copy(H5Acreate2(target, name.data(), type, space,
-                                         Hdf5Handle(H5Aget_create_plist(attribute)), H5P_DEFAULT));
-        const herr_t status = copy ? H5Awrite(copy, type, values.data()) : -1;
-        H5Dvlen_reclaim(type, space, H5P_DEFAULT, values.data());
-        requireHdf5(status);
-    });
-}
 
 /// How to create a group, or a file with a root, that keeps its members in the same way.
 Hdf5Handle copyCreation(const Hdf5Handle& group, hid_t kind)

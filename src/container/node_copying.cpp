@@ -1,6 +1,6 @@
-#include <memory>
-#include <new>
+#include <stdexcept>
 
+#include "container/attribute_values.h"
 #include "container/node_registry.h"
 #include "container/zel_file.h"
 
@@ -10,29 +10,13 @@ namespace {
 // Not by H5Ocopy: HDF5 1.10 loses its way there when the copy gets the room of something that was removed,
 // and it follows a damaged file's links until the stack ends.
 
-herr_t copyAttribute(hid_t source, const char* name, const H5A_info_t*, void* target) noexcept
-{
-    const Hdf5Handle attribute(H5Aopen(source, name, H5P_DEFAULT));
-    const Hdf5Handle type(H5Aget_type(attribute)), space(H5Aget_space(attribute));
-    const Hdf5Handle copy(
-        H5Acreate2(*static_cast<const hid_t*>(target), name, type, space, H5P_DEFAULT, H5P_DEFAULT));
-    const size_t size = H5Tget_size(type) * H5Sget_simple_extent_npoints(space);
-    const std::unique_ptr<char[]> values(new (std::nothrow) char[size]);
-    if (!copy || !values || H5Aread(attribute, type, values.get()) < 0)
-        return -1;
-    const herr_t status = H5Awrite(copy, type, values.get());
-    H5Dvlen_reclaim(type, space, H5P_DEFAULT, values.get());
-    return status;
-}
-
 /// A group with the same attributes and the same links, but not those to other groups. Datasets are shared
 /// until somebody writes to one.
-Hdf5Handle copyWithoutGroups(hid_t source, hid_t target, const std::string& name, hid_t creation)
+Hdf5Handle copyWithoutGroups(hid_t source, hid_t target, const std::string& name,
+                             const FileSettings& settings)
 {
-    Hdf5Handle copy(H5Gcreate_anon(target, creation, H5P_DEFAULT));
-    hid_t id = copy;
-    if (H5Aiterate2(source, H5_INDEX_NAME, H5_ITER_INC, nullptr, copyAttribute, &id) < 0)
-        return {};
+    Hdf5Handle copy(H5Gcreate_anon(target, settings.groupCreation, H5P_DEFAULT));
+    copyAttributes(source, copy, settings);
     for (const Link& link : listLinks(source)) {
         const bool isGroup =
             link.type == H5L_TYPE_HARD && objectInfo(source, link.name).type == H5O_TYPE_GROUP;
@@ -55,7 +39,11 @@ ZelBaseNode* ZelBaseNode::copyChild(std::string_view name, ZelBaseNode& target, 
     if (newName.empty() || newName == "." || H5Lexists(target.group_, newName.c_str(), H5P_DEFAULT) != 0)
         return nullptr;
     Copies copies;
-    ZelBaseNode* copy = target.adoptCopy(*child, newName, copies);
+    ZelBaseNode* copy = nullptr;
+    try {
+        copy = target.adoptCopy(*child, newName, copies);
+    } catch (const std::runtime_error&) { // something in it is damaged
+    }
     if (!copy)
         target.removeChild(newName);
     return copy;
@@ -64,7 +52,7 @@ ZelBaseNode* ZelBaseNode::copyChild(std::string_view name, ZelBaseNode& target, 
 /// `copies`: of what has been copied so far, by the groups that they are copies of.
 ZelBaseNode* ZelBaseNode::adoptCopy(const ZelBaseNode& source, const std::string& name, Copies& copies)
 {
-    Hdf5Handle group = copyWithoutGroups(source.group_, group_, name, settings_->groupCreation);
+    Hdf5Handle group = copyWithoutGroups(source.group_, group_, name, *settings_);
     if (!group)
         return nullptr;
     addPosition(name);
