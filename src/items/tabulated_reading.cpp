@@ -12,7 +12,7 @@ namespace zel::items {
 
 namespace {
 
-constexpr uint64_t kMaxAngles = 1024; ///< of one axis; files have a few dozen
+constexpr uint64_t kMaxAngles = 65536; ///< of one axis, as decoders take them
 
 ResourcePointer makeTableResource()
 {

@@ -145,7 +145,7 @@ private:
         const ResourcePointer& resource = item.resource();
         if (!resource || resource->getNumChannels() == 0 || !isAllowedFor(lookup, *resource))
             return false;
-        if (!isStoredBehind(lookup, *resource) && !storeBehind(lookup, resource, item.locations.size()))
+        if (!isStoredBehind(lookup, *resource) && !storeBehind(lookup, resource, countLocations(item)))
             return false;
         if (resource->isTexture)
             requireVersionOfSharedTextures(lookup);
@@ -154,7 +154,21 @@ private:
         return true;
     }
 
-    /// Leads the look-up to other data than before, which had `numLocations` where the item was read.
+    /// How many the item had where it was read. Readers count the lobes of a car paint by them.
+    static size_t countLocations(const ZelResourceItem& item)
+    {
+        const ZelItem* holder = item.parent();
+        while (dynamic_cast<const ZelResourceItem*>(holder))
+            holder = holder->parent();
+        const auto* model = dynamic_cast<const ZelRepresentationItem*>(holder);
+        const auto type = model ? getRepresentationClass(*model, true) : nodes::RepresentationClass();
+        const bool isCarPaint =
+            type == nodes::RepresentationClass::CarPaint || type == nodes::RepresentationClass::CarPaint2;
+        return std::max<size_t>(item.locations.size(),
+                                isCarPaint ? std::max(getIntParameterOr(*model, "NumLobes", 0), 0) : 0);
+    }
+
+    /// Leads the look-up to data of its own, which have that many locations if they can.
     bool storeBehind(ZelResourceLookupOperatorNode& lookup, const ResourcePointer& resource,
                      size_t numLocations)
     {

@@ -14,6 +14,7 @@
 #include "nodes/resource_expression.h"
 #include "nodes/resource_operators.h"
 #include "support/captured_log.h"
+#include "support/car_paint.h"
 #include "support/claimed_room.h"
 #include "support/opened_file.h"
 #include "support/opened_tree.h"
@@ -450,6 +451,33 @@ TEST_P(ItemStoring, CompensationsBelongToTheModelBesideThem)
     ASSERT_NE(amount, nullptr);
     EXPECT_EQ(nodes::hashResourceNode(amount),
               nodes::hashResourceNode(nodes::findParameterResource(*model, P::SpecularAmount)));
+}
+
+TEST_P(ItemStoring, ChangedCarPaintsKeepTheirLobesAndFlakes)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto paint = test::addCarPaint(material, "CookTorranceSpecularModel", false);
+    material.set(paint.table, "Data", {.values = {1, 1, 1}, .colorSpec = "sRGB,E"});
+    material.setEach(paint.specular, "Lobes", {{.values = {1, 2, 3}}, {.values = {4, 5, 6}}});
+    test::addFlakes(material, paint, 2, std::vector<int32_t>(2 * 3000, 1), 2,
+                    {{.values = {1, 1, 1}, .sizeMM = 5}, {.values = {2, 2, 2}, .sizeMM = 5}});
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    ZelRepresentationItem& whole = *item.representations()[0];
+    const auto change = [](ZelRepresentationItem& part, P parameter) {
+        auto changed = std::make_shared<Resource>(*part.getKeyedChild(parameter)->resource());
+        changed->scaleValues(0.5f);
+        if (parameter == P::SpecularLobes)
+            changed->mergePlanes();
+        part.setKeyedResource(parameter, changed);
+    };
+    change(*findItemsOfKind(whole, RepresentationKind::SpecularModel)[0], P::SpecularLobes);
+    change(*findItemsOfKind(whole, RepresentationKind::FlakesBtf)[0], P::FlakesBtf);
+    for (const char* name : {"Fabric", "Copy"}) {
+        ASSERT_TRUE(store(item, *file_, name, false));
+        EXPECT_EQ(describe(*readRepresentationItem(representationOf(*file_, "0", name))), describe(whole));
+    }
 }
 
 TEST_P(ItemStoring, CompensationsOfCopiesNameTheCopiedModel)
