@@ -65,6 +65,8 @@ public:
     bool hasDataset(const std::string& name) const;
     /// In the bytes' order.
     std::vector<std::string> listDatasetNames() const;
+    /// The groups and datasets of this file to which soft links of the group lead.
+    std::vector<ObjectInfo::Id> listSoftlyLinked() const;
     /// 1 for a scalar, 0 when absent.
     uint64_t getDatasetNumElements(const std::string& name) const;
     /// A scalar counts as one dimension of extent 1; 0 when absent.

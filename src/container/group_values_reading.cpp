@@ -74,6 +74,17 @@ std::vector<std::string> GroupValues::listDatasetNames() const
     return names;
 }
 
+std::vector<ObjectInfo::Id> GroupValues::listSoftlyLinked() const
+{
+    const QuietHdf5 quiet;
+    std::vector<ObjectInfo::Id> objects;
+    for (const Link& link : listLinks(group_))
+        if (const auto object =
+                link.type == H5L_TYPE_SOFT ? findObject(group_, link, settings_->linkAccess) : std::nullopt)
+            objects.push_back(object->id);
+    return objects;
+}
+
 uint64_t GroupValues::getDatasetNumElements(const std::string& name) const
 {
     return OpenDataset(group_, name, settings_).numElements();

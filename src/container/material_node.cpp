@@ -1,33 +1,12 @@
 #include "container/material_node.h"
 
 #include <algorithm>
-#include <map>
 #include <numeric>
-#include <set>
 
 #include "base/text.h"
 #include "container/format_version.h"
-#include "container/node_walk.h"
-#include "container/resource_locations.h"
 
 namespace zel::container {
-namespace {
-
-/// Whether the node or one below it is among the `wanted`. `known` keeps the answers: a group may have
-/// several links.
-bool holdsAny(const ZelBaseNode& node, const std::set<ObjectInfo::Id>& wanted,
-              std::map<ObjectInfo::Id, bool>& known)
-{
-    const auto [answer, isNew] = known.try_emplace(node.id(), wanted.contains(node.id()));
-    if (isNew && !answer->second)
-        for (const std::string& name : node.listChildNames())
-            if (const ZelBaseNode* child = node.getChild(name))
-                answer->second |= holdsAny(*child, wanted, known);
-    return answer->second;
-}
-
-} // namespace
-
 ZelMelidusEditNode* ZelMaterialNode::findEditNode() const
 {
     const auto* tools = find(kToolCollection);
@@ -75,42 +54,6 @@ ZelRepresentationNode* ZelMaterialNode::getPreferredRepresentation() const
             return representation;
     }
     return nullptr;
-}
-
-void ZelMaterialNode::removeUnreferencedResources(bool inEditMode)
-{
-    const ZelMelidusEditNode* edit = findEditNode();
-    ZelBaseNode* user = this; // with the work in progress, which looks up the material's resources too
-    if (inEditMode)
-        user = edit ? edit->find(kEditInProgress) : nullptr;
-    ZelBaseNode* scope =
-        findResourceScopeCollection(*this, inEditMode ? EditState::InProgress : EditState::Material);
-    if (!user || !scope)
-        return;
-
-    std::set<ObjectInfo::Id> referenced;
-    walkNodes(*user, [&](ZelBaseNode& node) {
-        for (const std::string& location : readResourceLocations(node)) // of later versions' look-ups, too
-            if (const ZelBaseNode* resource = resolveResourceLocation(node, location))
-                referenced.insert(resource->id());
-        return true;
-    });
-    if (const ZelBaseNode* size = scope->find(kCarPaintSize)) // which is found by its name
-        referenced.insert(size->id());
-
-    std::map<ObjectInfo::Id, bool> holders;
-    std::vector<ZelBaseNode*> unreferenced;
-    walkNodes(*scope, [&](ZelBaseNode& node) {
-        if (referenced.contains(node.id()))
-            return false;
-        // Removing some members of a list would renumber others, to which locations refer by number.
-        if (&node == scope || !node.isResource() || holdsAny(node, referenced, holders))
-            return !node.isEnumeration();
-        unreferenced.push_back(&node);
-        return false;
-    });
-    for (const ZelBaseNode* node : unreferenced)
-        node->parent()->removeChild(node->name());
 }
 
 } // namespace zel::container

@@ -53,10 +53,6 @@ struct ZelMaterialNode : Typed<"Material", ZelRegularNode>
     std::vector<size_t> getPreferredRepresentationIndices() const;
     /// The first of these with a version that the library supports, or null.
     ZelRepresentationNode* getPreferredRepresentation() const;
-
-    /// Removes the resources that no look-up refers to: the material's own, or, with `inEditMode`, those of
-    /// the work in progress. A resource that stays keeps everything below it.
-    void removeUnreferencedResources(bool inEditMode);
 };
 
 } // namespace zel::container

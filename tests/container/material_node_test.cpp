@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "container/node_walk.h"
 #include "container/resource_locations.h"
+#include "container/resource_removal.h"
 #include "container/zel_file.h"
 #include "support/captured_log.h"
 #include "support/zel_file_builder.h"
@@ -128,6 +130,15 @@ struct ResourceFile : ZelFileBuilder
         resources.group("Gone", "ResourceCollection").group("inner", "Data");
         resources.group("Later", "Data");
         resources.group("CARPAINT", "ResourceCollection"); // found by its name
+        resources.group("Linked", "Data").set("Data", {1.0f});
+        resources.group("Described", "Data");
+        group("Favourites").softLink("texels", "/org.zelmd.Materials/M/org.zelmd.Resources/Linked/Data");
+        material.group("Notes").set("see", "$(MATERIAL_RESOURCES)/Described");
+        resources.group("Borrowed", "Data");
+        addMaterial(addMaterials(*this), "Another", {})
+            .group("@Resources", "ResourceCollection")
+            .softLink("Color", "/org.zelmd.Materials/M/org.zelmd.Resources/Borrowed")
+            .hardLink("Shared", resources.group("Shared", "Data"));
 
         const auto operators =
             material.group("@Representations/0/@Resources", "Collection<ResourceOperator>");
@@ -147,23 +158,24 @@ struct ResourceFile : ZelFileBuilder
     }
 };
 
-TEST(MaterialNode, OnlyUnreferencedResourcesAreRemoved)
+TEST(MaterialNode, ResourcesThatNothingNamesAreRemoved)
 {
     const test::TemporaryFolder folder;
     for (const bool onDemand : {false, true}) {
         const ZelFile file(ResourceFile().save(folder / "resources.zel"), false, onDemand);
         ZelMaterialNode& material = findMaterial(file, "M");
         const ZelBaseNode* input = findResourceScopeCollection(material, EditState::InProgress);
-
-        material.removeUnreferencedResources(true);
-        EXPECT_EQ(input->listChildNames(), Names{"Color"});
-        EXPECT_EQ(material.findResources()->getNumChildren(), 9);
-
-        material.removeUnreferencedResources(false);
-        EXPECT_EQ(input->getNumChildren(), 1);
         const ZelBaseNode& resources = *material.findResources();
+
+        removeUnreferencedResources(listReferencedResources(material), material);
+        EXPECT_EQ(input->getNumChildren(), 2);
+        EXPECT_EQ(resources.getNumChildren(), 13);
+
+        removeUnreferencedResources(collectDescendants<ZelResourceNode>(material), material);
+        EXPECT_EQ(input->listChildNames(), Names{"Color"});
         EXPECT_EQ(resources.listChildNames(),
-                  (Names{"CARPAINT", "Chunk", "Color", "Edited", "Folder", "Later", "List", "Old"}))
+                  (Names{"Borrowed", "CARPAINT", "Chunk", "Color", "Described", "Edited", "Folder", "Later",
+                         "Linked", "List", "Old", "Shared"}))
             << "the edit in progress needs one, too";
         EXPECT_EQ(resources.getChild("Color")->listChildNames(), (Names{"0", "1"}))
             << "a resource with its levels";

@@ -13,11 +13,9 @@
 #include "color/spectrum_nodes.h"
 #include "container/material_node.h"
 #include "container/node_editing.h"
-#include "container/node_walk.h"
-#include "container/resource_locations.h"
+#include "container/resource_removal.h"
 #include "container/zel_file.h"
 #include "items/storing/representation_writing.h"
-#include "nodes/resource_listing.h"
 
 namespace zel::items {
 
@@ -27,7 +25,6 @@ using container::Version;
 using container::ZelBaseNode;
 using container::ZelMaterialNode;
 using container::ZelRepresentationNode;
-using container::ZelResourceNode;
 
 namespace {
 
@@ -111,10 +108,10 @@ private:
     std::vector<std::pair<ZelResourceItem*, std::vector<std::string>>> before_;
 };
 
-} // namespace
-
-std::optional<Version> store(ZelRepresentationItem& item, ZelMaterialNode& material, bool inProgress,
-                             ResourceLookupMap& map)
+/// Puts the item in the place of its number, and answers the version that it has there. Nothing changes when
+/// that fails.
+std::optional<Version> replaceRepresentation(ZelRepresentationItem& item, ZelMaterialNode& material,
+                                             bool inProgress, ResourceLookupMap& map)
 {
     container::ZelFile& file = *material.file();
     ZelRepresentationItem* stored = inProgress ? &item : skipIdleFilters(&item);
@@ -142,11 +139,8 @@ std::optional<Version> store(ZelRepresentationItem& item, ZelMaterialNode& mater
     resources.keep();
     created.release();
     item.nodeIndex = number;
-    file.updateFileVersion();
-    return file.commit() ? std::optional(node->getVersion()) : std::nullopt;
+    return node->getVersion();
 }
-
-namespace {
 
 /// Existing representations in their order, then the new ones.
 std::vector<ZelRepresentationItem*> listInStoreOrder(const ZelMaterialItem& material)
@@ -206,39 +200,6 @@ bool putInOrder(const ZelMaterialItem& material, ZelMaterialNode& node)
            (node.writeDataset(name, &preferred) && node.setDatasetDataType(name, {}));
 }
 
-/// Those of the file itself that the material looks up.
-std::vector<ZelResourceNode*> listSharedResources(const ZelMaterialNode& material)
-{
-    std::vector<ZelResourceNode*> shared = nodes::resolveResourceLookup(material);
-    std::erase_if(shared,
-                  [](const auto* resource) { return resource->template findAncestor<ZelMaterialNode>(); });
-    return shared;
-}
-
-/// Removes those to which no look-up of the file leads any more.
-void removeUnreferencedResources(std::vector<ZelResourceNode*> resources, const ZelMaterialNode& material)
-{
-    const auto keep = [&](const ZelResourceNode* used) { // with all above and below it
-        std::erase_if(resources, [&](const auto* resource) {
-            return used && (resource->isSelfOrAncestorOf(used) || used->isSelfOrAncestorOf(resource));
-        });
-    };
-    std::ranges::for_each(listSharedResources(material), keep);
-    // Locations refer to members of a list by number.
-    std::erase_if(resources, [](const auto* resource) {
-        return !resource->parent() || resource->parent()->isEnumeration();
-    });
-    if (resources.empty())
-        return;
-    container::walkNodes(*material.file()->root(), [&](const ZelBaseNode& node) {
-        for (const std::string& location : container::readResourceLocations(node))
-            keep(container::resolveResourceLocation(node, location));
-        return !resources.empty();
-    });
-    for (const ZelResourceNode* resource : resources)
-        resource->parent()->removeChild(resource->name());
-}
-
 bool writeExampleSpectra(const color::SpectrumArray& spectra, ZelMaterialNode& material)
 {
     const auto& child = container::kExampleReflectanceSpectra;
@@ -252,6 +213,18 @@ bool writeExampleSpectra(const color::SpectrumArray& spectra, ZelMaterialNode& m
 
 } // namespace
 
+std::optional<Version> store(ZelRepresentationItem& item, ZelMaterialNode& material, bool inProgress,
+                             ResourceLookupMap& map)
+{
+    auto replaced = container::listReferencedResources(material);
+    const auto version = replaceRepresentation(item, material, inProgress, map);
+    if (!version)
+        return std::nullopt;
+    container::removeUnreferencedResources(std::move(replaced), material);
+    material.file()->updateFileVersion();
+    return material.file()->commit() ? version : std::nullopt;
+}
+
 bool store(ZelMaterialItem& item, container::ZelFile& file, std::string_view name, bool inProgress,
            ResourceLookupMap& map, bool* changed)
 {
@@ -264,28 +237,24 @@ bool store(ZelMaterialItem& item, container::ZelFile& file, std::string_view nam
     if (!material)
         return false;
 
-    const std::vector<ZelResourceNode*> sharedBefore = listSharedResources(*material);
+    auto replaced = container::listReferencedResources(*material);
     const std::vector<ZelRepresentationItem*> items = listInStoreOrder(item);
     resolveDuplicateResourceLocations(items);
-    bool areStored = true;
-    for (ZelRepresentationItem* representation : items) {
-        const std::optional<Version> version = store(*representation, *material, inProgress, map);
-        areStored &= version.has_value();
-        if (version)
-            created.release();
-        if (version && changed && *version != representation->version)
-            *changed = true;
-    }
-    if (!areStored)
+    size_t numStored = 0;
+    for (ZelRepresentationItem* representation : items)
+        if (const auto version = replaceRepresentation(*representation, *material, inProgress, map)) {
+            ++numStored;
+            if (changed && *version != representation->version)
+                *changed = true;
+        }
+    if (numStored == 0 && !items.empty())
         return false;
     created.release();
-    // Old data leave their room before anything else needs some.
-    material->removeUnreferencedResources(inProgress);
-    removeUnreferencedResources(sharedBefore, *material);
-    areStored = file.commit() && (inProgress || putInOrder(item, *material)) &&
-                writeExampleSpectra(item.exampleSpectra, *material);
+    container::removeUnreferencedResources(std::move(replaced), *material);
+    const bool isStored = numStored == items.size() && (inProgress || putInOrder(item, *material)) &&
+                          writeExampleSpectra(item.exampleSpectra, *material);
     file.updateFileVersion();
-    return file.commit() && areStored;
+    return file.commit() && isStored;
 }
 
 } // namespace zel::items

@@ -18,7 +18,8 @@ namespace zel::items {
 /// the representations go into the edit in progress. `changed` becomes true when one needs another version
 /// than its item has.
 ///
-/// Whether all of it is on the disk. Each representation changes as a whole or not at all.
+/// Whether all of it is on the disk. All changes arrive there together, but without the representations that
+/// files can't hold.
 bool store(ZelMaterialItem& item, container::ZelFile& file, std::string_view name, bool inProgress,
            ResourceLookupMap& map, bool* changed = nullptr);
 

@@ -1,0 +1,162 @@
+#include "container/resource_removal.h"
+
+#include <algorithm>
+#include <set>
+#include <stdexcept>
+
+#include "container/attribute_values.h"
+#include "container/material_node.h"
+#include "container/node_paths.h"
+#include "container/node_walk.h"
+#include "container/resource_locations.h"
+#include "container/zel_file.h"
+
+namespace zel::container {
+namespace {
+
+/// The groups and datasets that somebody names.
+class NamedObjects
+{
+public:
+    /// By the locations that look-ups hold. Those that only a later version knows are nodes of any class.
+    void addLookups(ZelBaseNode& start)
+    {
+        walkNodes(start, [&](ZelBaseNode& node) {
+            for (const std::string& location : readResourceLocations(node))
+                add(resolveResourceLocation(node, location));
+            return true;
+        });
+    }
+
+    /// By links, and by paths in texts. Other materials can only link to resources: going through all that
+    /// thousands of them hold would take seconds.
+    void addLinks(const ZelBaseNode& material)
+    {
+        walkNodes(*material.file()->root(), [&](const ZelBaseNode& node) {
+            const auto* other = dynamic_cast<const ZelMaterialNode*>(&node);
+            if (other && other->id() != material.id()) {
+                if (const auto* resources = other->findResources())
+                    addSoftLinks(*resources);
+                return false;
+            }
+            addSoftLinks(node);
+            for (const std::string& dataset : node.listDatasetNames())
+                addTexts(node, dataset);
+            forEachAttribute(node.group(), [&](hid_t, hid_t type) {
+                mayRefer_ |= H5Tdetect_class(type, H5T_REFERENCE) > 0;
+            });
+            return true;
+        });
+    }
+
+    /// The resource itself, one around it, or anything in it. The collection of a scope names all that it
+    /// holds, and so doesn't count, unless another material has it too.
+    bool contain(const ZelBaseNode& resource) const
+    {
+        for (const ZelBaseNode* node = &resource; node && node->isResource(); node = node->parent())
+            if (objectInfo(node->group(), ".").numLinks > 1 ||
+                (node->parent()->isResource() && named_.contains(node->id())))
+                return true;
+        return mayRefer_ || containAnyIn(resource);
+    }
+
+private:
+    void add(const ZelBaseNode* node)
+    {
+        if (node)
+            named_.insert(node->id());
+    }
+
+    void addSoftLinks(const ZelBaseNode& node)
+    {
+        for (const ObjectInfo::Id& id : node.listSoftlyLinked())
+            named_.insert(id);
+    }
+
+    void addTexts(const ZelBaseNode& node, const std::string& dataset)
+    {
+        std::vector<std::string> texts;
+        try {
+            if (node.getDatasetScalarType(dataset, false) == DatasetScalarType::String)
+                node.readStringListDataset(dataset, texts);
+        } catch (const std::runtime_error&) {
+            mayRefer_ = true; // by a type that can't be followed
+        }
+        for (const std::string& text : texts)
+            if (const size_t end = text.find_last_of("/\\"); end != text.npos) {
+                const ZelBaseNode* named = resolveLink(node, text);
+                add(named ? named : resolveLink(node, text.substr(0, end))); // or a dataset in it
+            }
+    }
+
+    bool containAnyIn(const ZelBaseNode& node) const
+    {
+        const QuietHdf5 quiet;
+        return std::ranges::any_of(listLinks(node.group()), [&](const Link& link) {
+            if (link.type != H5L_TYPE_HARD)
+                return false;
+            const ZelBaseNode* child = node.getChild(link.name);
+            return named_.contains(objectInfo(node.group(), link.name).id) || (child && containAnyIn(*child));
+        });
+    }
+
+    std::set<ObjectInfo::Id> named_;
+    bool mayRefer_ = false; ///< to anything
+};
+
+/// Whether the resource can go once its neighbours that are `unused` do. Locations refer to members of a list
+/// by number, so these go together.
+bool isLeftEmpty(const ZelBaseNode& folder, const std::set<const ZelBaseNode*>& unused)
+{
+    return folder.parent()->isResource() && (folder.isEnumeration() || folder.listDatasetNames().empty()) &&
+           std::ranges::all_of(folder.listChildNames(), [&](const std::string& name) {
+               return unused.contains(folder.getChild(name));
+           });
+}
+
+} // namespace
+
+std::vector<ZelResourceNode*> listReferencedResources(ZelBaseNode& node)
+{
+    std::vector<ZelResourceNode*> resources;
+    walkNodes(node, [&](const ZelBaseNode& lookup) {
+        for (const std::string& location : readResourceLocations(lookup))
+            if (ZelResourceNode* resource = resolveResourceLocation(lookup, location))
+                resources.push_back(resource);
+        return true;
+    });
+    return resources;
+}
+
+void removeUnreferencedResources(std::vector<ZelResourceNode*> resources, ZelBaseNode& material)
+{
+    NamedObjects named;
+    const auto keepNamed = [&] {
+        std::erase_if(resources, [&](const ZelResourceNode* resource) {
+            return !resource->parent() || !resource->parent()->isResource() ||
+                   resource->name() == kCarPaintSize.name || named.contain(*resource);
+        });
+        return !resources.empty();
+    };
+    named.addLookups(material);
+    if (!keepNamed())
+        return;
+    if (std::ranges::any_of(
+            resources, [](auto* resource) { return !resource->template findAncestor<ZelMaterialNode>(); }))
+        named.addLookups(*material.file()->root());
+    named.addLinks(material);
+    if (!keepNamed())
+        return;
+
+    std::set<const ZelBaseNode*> unused;
+    for (const ZelBaseNode* node : resources)
+        do
+            unused.insert(node);
+        while ((node = node->parent()) && isLeftEmpty(*node, unused));
+    for (const ZelBaseNode* node : std::set(unused))
+        if (ZelBaseNode* folder = node->parent();
+            folder && !unused.contains(folder) && !folder->isEnumeration())
+            folder->removeChild(node->name());
+}
+
+} // namespace zel::container
