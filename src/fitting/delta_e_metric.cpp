@@ -1,6 +1,7 @@
 #include "fitting/delta_e_metric.h"
 
 #include <algorithm>
+#include <cmath>
 #include <stdexcept>
 #include <string>
 
@@ -63,7 +64,7 @@ void checkThreeChannels(const MetricSample& sample, const char* message)
 Xyz xyzToLab(const Xyz& color, const Xyz& white)
 {
     const auto f = [](float t) {
-        return t > 0.008856452f ? std::cbrt(t) : static_cast<float>(7.787037037037 * t) + 0.13793103f;
+        return t > 0.008856452f ? cubeRoot(t) : static_cast<float>(7.787037037037 * t) + 0.13793103f;
     };
     const float x = f(color[X] / white[X]), y = f(color[Y] / white[Y]), z = f(color[Z] / white[Z]);
     return {116.0f * y - 16.0f, 500.0f * (x - y), 200.0f * (y - z)};

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <cmath>
+#include <bit>
+#include <cstdint>
 
 #include "fitting/fit_metric.h"
 #include "fitting/fitting_color_space.h"
@@ -10,10 +11,22 @@ namespace zel::fitting {
 /// CIELAB of a colour next to a white.
 Xyz xyzToLab(const Xyz& color, const Xyz& white);
 
+/// Of positive numbers, correctly rounded. Fits would spend a quarter of their time on std::cbrt.
+inline float cubeRoot(float x)
+{
+    // A third of the exponent is right to 5 %. Each step of Halley's method triples the digits.
+    double root = std::bit_cast<float>(std::bit_cast<uint32_t>(x) / 3 + 0x2a5119f2);
+    for (int i = 0; i < 2; ++i) {
+        const double cube = root * root * root;
+        root *= (cube + 2.0 * x) / (2.0 * cube + x);
+    }
+    return static_cast<float>(root);
+}
+
 /// L* of a brightness, next to a white of 1.
 inline float lightness(float y)
 {
-    return y > 0.008856f ? 116.0f * std::cbrt(y) - 16.0f : 903.292f * y;
+    return y > 0.008856f ? 116.0f * cubeRoot(y) - 16.0f : 903.292f * y;
 }
 /// The slope of the line from the origin to the lightness: lightness(y) = lightnessSlope(y) * y.
 inline float lightnessSlope(float y)

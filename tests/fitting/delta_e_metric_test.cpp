@@ -9,6 +9,12 @@ namespace {
 
 constexpr Xyz kWhite{1, 1, 1};
 
+TEST(DeltaEMetric, CubeRootsAreExactAtAnySize)
+{
+    for (const float root : {1e-12f, 0.007f, 0.5f, 1.0f, 3.0f, 1e12f})
+        EXPECT_FLOAT_EQ(cubeRoot(root * root * root), root);
+}
+
 TEST(DeltaEMetric, LabIsThatOfTheCie)
 {
     const struct
