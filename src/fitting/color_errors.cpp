@@ -6,9 +6,6 @@
 #include "fitting/color_fitting_steps.h"
 
 namespace zel::fitting {
-namespace {
-
-} // namespace
 
 void LinearColorFittingStep::prepareSampleTerms(const BrdfInputSamples& samples, const FittingData& data)
 {

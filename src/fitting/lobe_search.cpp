@@ -15,7 +15,7 @@ public:
     LobeSearch(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
                const std::vector<BrdfSampleRecord>& samples)
         : model_(model), metric_(metric), directions_(model, samples, {}), seen_(metric, samples),
-          terms_(samples.size())
+          lobeTerms_(samples.size()), terms_(samples.size())
     {
         for (size_t i = 0; i < seen_.size(); ++i) {
             const double scale = metric.linearScale(seen_[i], 0);
@@ -26,6 +26,7 @@ public:
     /// Keeps the lobe if it is the best one so far.
     void tryRoughness(float roughness)
     {
+        evaluateLobe(roughness);
         for (const float f0 : {0.02f, 0.04f, 0.08f, 0.16f, 0.32f, 0.64f, 1.0f}) {
             FittingData data;
             data.lobe = {roughness};
@@ -44,11 +45,22 @@ public:
     const FittingData& best() const { return best_; }
 
 private:
+    /// Most of the time goes into the lobe itself, which F0 only scales.
+    void evaluateLobe(float roughness)
+    {
+        FittingData data;
+        data.lobe = {roughness};
+        data.fresnel = {1.0f};
+        for (size_t i = 0; i < seen_.size(); ++i)
+            lobeTerms_[i] = computeBrdfTerms(model_, directions_[i], data);
+    }
     void solveScales(FittingData& data)
     {
         double aa = 0, ab = 0, bb = 0, ar = 0, br = 0;
         for (size_t i = 0; i < seen_.size(); ++i) {
-            terms_[i] = computeBrdfTerms(model_, directions_[i], data);
+            terms_[i] = lobeTerms_[i];
+            terms_[i].specular *= model_.evaluateFresnel(
+                std::max(0.0f, directions_[i].front().pair.cosViewHalf), 1.0f, data.fresnel.data());
             const auto [scale, r] = equations_[i];
             const double a = scale * terms_[i].diffuse;
             const double b = scale * terms_[i].specular;
@@ -84,7 +96,8 @@ private:
         double target;
     };
     std::vector<Equation> equations_;
-    std::vector<BrdfTerms> terms_; ///< of the lobe that is tried
+    std::vector<BrdfTerms> lobeTerms_; ///< of the roughness that is tried
+    std::vector<BrdfTerms> terms_;     ///< with the F0 that is tried
     FittingData best_;
     double leastError_ = std::numeric_limits<double>::infinity();
 };
