@@ -19,6 +19,7 @@ namespace {
 CPUDecoder* load(container::ZelRepresentationNode& representation, const color::ColorSpecPointer& target,
                  int textureOrigin, ProgressCallback callback, void* userData)
 {
+    const container::KeptErrorHandler handler;
     ZelProgressCallbackListener listener(callback, userData);
     auto decoder = decode::createAndLoadCPUDecoder(&representation, target,
                                                    base::TextureOrigin::fromValue(textureOrigin), &listener);

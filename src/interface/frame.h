@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/logging.h"
+#include "container/hdf5_handle.h"
 
 namespace zel::interface {
 
@@ -38,9 +39,11 @@ Result guarded(base::ChannelLogger logger, const char* function, Result neutral,
     return neutral;
 }
 
+/// The same for functions that may read files.
 template <class Result, class Body>
 Result guarded(const char* function, Result neutral, Body&& body) noexcept
 {
+    const container::KeptErrorHandler handler;
     return guarded(base::zelLogger, function, neutral, std::forward<Body>(body));
 }
 

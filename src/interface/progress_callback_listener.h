@@ -3,6 +3,7 @@
 #include <zel/decoding/progress.h>
 
 #include "base/progress_listener.h"
+#include "container/hdf5_handle.h"
 
 namespace zel::interface {
 
@@ -20,8 +21,10 @@ public:
     bool isCancelled() const override { return false; }
     void progress(double fraction) override
     {
-        if (callback_)
-            callback_(static_cast<float>(fraction), userData_);
+        if (!callback_)
+            return;
+        container::returnErrorHandler();
+        callback_(static_cast<float>(fraction), userData_);
     }
     void statusFormat(const base::basic_format<wchar_t>&) override {}
     void statusText(const std::wstring&) override {}

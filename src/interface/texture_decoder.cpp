@@ -21,6 +21,7 @@ namespace {
 TextureDecoder* load(container::ZelRepresentationNode& representation, const color::ColorSpecPointer& target,
                      int textureOrigin, int conversionFlags, ProgressCallback callback, void* userData)
 {
+    const container::KeptErrorHandler handler;
     const auto conversions = base::conversionFlagsToSet(conversionFlags);
     ZelProgressCallbackListener listener(callback, userData);
     return new LoadedTextureDecoder(convert::createAndLoadTextureDecoder(

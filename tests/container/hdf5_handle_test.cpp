@@ -1,5 +1,7 @@
 #include "container/hdf5_handle.h"
 
+#include <atomic>
+#include <functional>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -24,24 +26,73 @@ TEST(QuietHdf5, GivesTheHostItsErrorHandlerBack)
     void* dataBefore;
     H5Eget_auto2(H5E_DEFAULT, &before, &dataBefore);
     H5Eset_auto2(H5E_DEFAULT, countErrors, &numErrors);
+    const auto failInHost = [] { H5Gclose(H5I_INVALID_HID); };
+    const auto failInLibrary = [] { EXPECT_THROW(objectInfo(H5I_INVALID_HID, "."), std::runtime_error); };
     {
         const QuietHdf5 quiet;
-        EXPECT_THROW(objectInfo(H5I_INVALID_HID, "."), std::runtime_error);
+        failInLibrary();
         EXPECT_EQ(numErrors, 0);
     }
-    H5Gclose(H5I_INVALID_HID);
-    H5Eset_auto2(H5E_DEFAULT, before, dataBefore);
+    failInHost();
     EXPECT_EQ(numErrors, 1);
+    {
+        const KeptErrorHandler handler;
+        failInHost();
+        EXPECT_EQ(numErrors, 2) << "nothing was read yet";
+        for (int run = 0; run < 2; ++run) {
+            const QuietHdf5 quiet;
+            failInLibrary();
+        }
+        failInLibrary();
+        EXPECT_EQ(numErrors, 2);
+        returnErrorHandler();
+        failInHost();
+        EXPECT_EQ(numErrors, 3);
+        const QuietHdf5 quiet;
+        failInLibrary();
+    }
+    failInHost();
+    H5Eset_auto2(H5E_DEFAULT, before, dataBefore);
+    EXPECT_EQ(numErrors, 4);
 }
 
-TEST(QuietHdf5, WaitsForNoThreadThatWaitsForThisOne)
+void takeManyTurns()
 {
-    const QuietHdf5 quiet;
-    std::thread([] {
+    for (int run = 0; run < 1000; ++run) {
         const QuietHdf5 quiet;
         const PauseFromHdf5 pause;
         const QuietHdf5 again;
-    }).join();
+    }
+}
+
+TEST(Hdf5Turn, WaitsForNoThreadThatWaitsForThisOne)
+{
+    const QuietHdf5 quiet;
+    std::thread(takeManyTurns).join();
+}
+
+TEST(Hdf5Turn, ComesToHostsThatReadWithinACallOfHdf5)
+{
+    std::atomic<bool> isOthersTurn = false;
+    std::thread other;
+    std::function<void()> visit = [&] {
+        other = std::thread([&] {
+            const Hdf5Turn turn;
+            isOthersTurn = true;
+            H5Iis_valid(H5I_INVALID_HID); // waits for the host's call to end
+        });
+        while (!isOthersTurn)
+            std::this_thread::yield();
+        takeManyTurns();
+    };
+    const auto callVisit = [](hid_t, const char*, const H5L_info_t*, void* visit) -> herr_t {
+        (*static_cast<std::function<void()>*>(visit))();
+        return 0;
+    };
+    test::ZelFileBuilder file;
+    file.group("one");
+    H5Literate(file.id(), H5_INDEX_NAME, H5_ITER_INC, nullptr, callVisit, &visit);
+    other.join();
 }
 
 TEST(FindObject, KeepsWithinTheFile)
