@@ -189,7 +189,7 @@ private:
     bool isBelow(const ZelBaseNode& other) const;
     void addPosition(const std::string& name);
     void forgetChild(const std::string& name);
-    void hold(ZelBaseNode& child) const;
+    void hold(ZelBaseNode& child, const std::string& name) const;
     void release(ZelBaseNode& child);
 
     std::string readTypeKey(hid_t group) const;

@@ -144,13 +144,13 @@ ZelBaseNode* ZelBaseNode::adopt(std::unique_ptr<ZelBaseNode> node, const std::st
     node->settings_ = settings_;
     node->group_ = std::move(group);
     node->id_ = id;
-    hold(*node);
+    hold(*node, name);
     return file_->keep(std::move(node));
 }
 
-void ZelBaseNode::hold(ZelBaseNode& child) const
+void ZelBaseNode::hold(ZelBaseNode& child, const std::string& name) const
 {
-    if (children_.try_emplace(child.name_, &child).second)
+    if (children_.try_emplace(name, &child).second)
         child.holders_.push_back(const_cast<ZelBaseNode*>(this)); // a child may change its parent's group
 }
 

@@ -59,19 +59,28 @@ ZelBaseNode* ZelBaseNode::adoptCopy(const ZelBaseNode& source, const std::string
     const ObjectInfo::Id id = objectInfo(group, ".").id;
     ZelBaseNode* copy = adopt(createRegisteredNode(source.typeKey()), name, std::move(group), id);
     copies[source.id_] = copy;
-    const auto share = [&](ZelBaseNode* node) {
-        if (node && !file_->isOnDemand())
-            copy->hold(*node);
+    const auto share = [&](ZelBaseNode& node, const std::string& name) {
+        if (!file_->isOnDemand())
+            copy->hold(node, name);
     };
-    for (const Member& member : source.listMembers(true)) {
-        ZelBaseNode* child = source.getMember(member);
-        const auto known = copies.find(member.group.id);
+    const std::vector<Member> members = source.listMembers(true);
+    for (const Member& member : members) {
         if (member.isSoft)
-            share(child); // the copied link leads there, too
-        else if (known != copies.end() && linkObject(copy->group_, member.name, known->second->group_, false))
-            share(known->second);
+            continue;
+        const ZelBaseNode* child = source.getMember(member);
+        const auto known = copies.find(member.group.id);
+        if (known != copies.end() && linkObject(copy->group_, member.name, known->second->group_, false))
+            share(*known->second, known->second->name_);
         else if (known != copies.end() || !child || !copy->adoptCopy(*child, member.name, copies))
             return nullptr;
+    }
+    // The copied soft links lead to the same groups, or to their copies when they are relative.
+    for (const Member& member : members) {
+        const auto group = member.isSoft ? copy->findMember({member.name}) : std::nullopt;
+        const auto known = copies.find(member.group.id);
+        for (ZelBaseNode* node : {source.getMember(member), known == copies.end() ? nullptr : known->second})
+            if (group && node && node->id_ == group->id)
+                share(*node, member.name);
     }
     return copy;
 }

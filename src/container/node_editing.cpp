@@ -164,7 +164,7 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
         target->forgetChild(newName);
     child->name_ = newName;
     target->addPosition(newName);
-    target->hold(*child);
+    target->hold(*child, newName);
     std::rotate(child->holders_.begin(), child->holders_.end() - 1, child->holders_.end());
     forgetChild(oldName);
     return child;

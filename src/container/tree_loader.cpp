@@ -47,7 +47,7 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
     auto members = node.listMembers(true);
     std::erase_if(members, [&](const ZelBaseNode::Member& member) {
         if (member.isSoft)
-            softLinks_.push_back({&node, member.group.id});
+            softLinks_.push_back({&node, member.name, member.group.id});
         return member.isSoft;
     });
     for (const auto& [name, group, creationOrder, isSoft] : members) {
@@ -72,7 +72,7 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
             // Further links may not make a path that is longer than what one link after the other allows.
             if (!child.node || depth + 1 + child.height > kMaxTreeDepth)
                 continue;
-            node.hold(*child.node);
+            node.hold(*child.node, child.node->name_);
         }
         height = std::max(height, 1 + child.height);
     }
@@ -94,7 +94,7 @@ void TreeLoader::followSoftLinks()
         return std::vector<ZelBaseNode*>(children.begin(), children.end());
     };
     size_t patience = 1'000'000; // thousands of links to thousands of groups would take minutes
-    for (const auto& [parent, group] : softLinks_) {
+    for (const auto& [parent, name, group] : softLinks_) {
         const auto found = linkedNodes_.find(group);
         if (found == linkedNodes_.end() || !found->second.node)
             continue; // nested too deeply
@@ -106,10 +106,10 @@ void TreeLoader::followSoftLinks()
             return;
         }
         patience -= above.size() + below.size();
-        if (above.contains(&child) || length > kMaxTreeDepth || parent->children_.contains(child.name_))
+        if (above.contains(&child) || length > kMaxTreeDepth || parent->children_.contains(name))
             continue;
-        parent->hold(child);
-        parent->positions(false).add(child.name_);
+        parent->hold(child, name);
+        parent->positions(false).add(name);
     }
 }
 

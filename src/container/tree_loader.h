@@ -20,7 +20,8 @@ public:
 
 private:
     int load(ZelBaseNode& node, int depth);
-    /// A group has its place and its name from a hard link, wherever soft ones stand in the file.
+    /// A group has its place and its name from a hard link, wherever soft ones stand in the file. Their names
+    /// lead to it, too.
     void followSoftLinks();
 
     struct LinkedNode
@@ -33,6 +34,7 @@ private:
     struct SoftLink
     {
         ZelBaseNode* parent;
+        std::string name;
         ObjectInfo::Id group;
     };
     std::vector<SoftLink> softLinks_;

@@ -122,11 +122,12 @@ TEST(ForeignFile, IsReadWholeOrRefused)
             continue;
         const auto* materials = file.root()->find(kMaterials);
         ASSERT_TRUE(materials) << name;
-        ASSERT_EQ(materials->getNumChildren(), 1) << name;
-        const auto* fabric = dynamic_cast<ZelMaterialNode*>(materials->getChildByIndex(0));
+        EXPECT_EQ(materials->listChildNames(), (std::vector<std::string>{"Default", "Fabric"})) << name;
+        const auto* fabric = dynamic_cast<ZelMaterialNode*>(materials->getChildByIndex(1));
         ASSERT_TRUE(fabric) << name;
         EXPECT_EQ(fabric->getPath(), "/org.zelmd.Materials/Fabric") << name;
-        EXPECT_EQ(file.root()->getChild("Fabric"), fabric) << name;
+        EXPECT_EQ(materials->getChildByIndex(0), fabric) << name;
+        EXPECT_EQ(file.root()->getChild("Favourite"), fabric) << name;
         std::vector<std::string> words;
         EXPECT_TRUE(fabric->readStringListDataset("Words", words)) << name;
         EXPECT_EQ(words, (std::vector<std::string>{"Woven", "Wool"})) << name;

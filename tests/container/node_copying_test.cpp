@@ -90,6 +90,22 @@ TEST_P(NodeCopying, TakesAllAlongInItsOrder)
     EXPECT_EQ(values[1], 2.0f);
 }
 
+TEST_P(NodeCopying, SoftLinksGoOnFromWhereTheyAreNow)
+{
+    ZelFileBuilder builder;
+    builder.group("source/wool");
+    builder.group("source").softLink("relative", "wool").softLink("absolute", "/source/wool");
+    ZelRegularNode& root = open(builder);
+    const ZelBaseNode& copy = *root.copyChild("source", root, "copy");
+    for (const bool isReopened : {false, true}) {
+        const ZelBaseNode& now = isReopened ? *reopen().getChild("copy") : copy;
+        ASSERT_EQ(now.getNumChildren(), 3) << isReopened;
+        EXPECT_EQ(now.getChild("relative")->id(), now.getChild("wool")->id()) << isReopened;
+        EXPECT_EQ(now.getChild("absolute")->id(), now.resolveRelativePath("../source/wool")->id())
+            << isReopened;
+    }
+}
+
 TEST_P(NodeCopying, ValuesAreSharedUntilOneSideChanges)
 {
     ZelFileBuilder builder;

@@ -85,5 +85,24 @@ TEST_P(NodeTree, PathsLeadUpAndDown)
     EXPECT_EQ(x->getChild("/"), nullptr);
 }
 
+TEST_P(NodeTree, SoftLinksAreSecondNames)
+{
+    ZelFileBuilder builder;
+    builder.softLink("another", "first").group("first").set("number", 1.0f);
+    builder.softLink("lost", "/nowhere").group("list").softLink("third", "/another");
+    ZelRegularNode& root = open(builder);
+    EXPECT_EQ(root.listChildNames(), (Names{"another", "first", "list"}));
+    EXPECT_EQ(root.getNumChildren(), 3);
+    EXPECT_EQ(root.getChildByIndex(0), root.getChild("another"));
+    for (const char* path : {"first", "another", "list/third"}) {
+        const ZelBaseNode* node = root.resolveRelativePath(path);
+        ASSERT_NE(node, nullptr) << path;
+        EXPECT_EQ(node->getDatasetNumElements("number"), 1) << path;
+    }
+    EXPECT_TRUE(root.removeChild("another"));
+    EXPECT_EQ(root.listChildNames(), (Names{"first", "list"}));
+    EXPECT_EQ(root.getChild("first")->getPath(), "/first");
+}
+
 } // namespace
 } // namespace zel::container
