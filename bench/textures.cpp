@@ -1,7 +1,7 @@
 
 #include <cmath>
 #include <memory>
-#include <numeric>
+#include <optional>
 
 #include <benchmark/benchmark.h>
 
@@ -14,55 +14,72 @@ namespace {
 
 using namespace zel;
 
-constexpr uint64_t kSize = 4096, kChannels = 3, kNumValues = kSize * kSize * kChannels;
+constexpr uint64_t kSize = 4096;
 
 /// Slopes with some noise, as photographed materials have.
-std::vector<float> makeTexels()
+template <class Value>
+std::vector<Value> makeTexels(uint64_t channels)
 {
-    std::vector<float> texels(kNumValues);
+    std::vector<Value> texels(kSize * kSize * channels);
     uint32_t noise = 1;
     for (uint64_t i = 0; i < texels.size(); ++i) {
         noise = noise * 1664525 + 1013904223;
-        texels[i] = 0.5f + 0.4f * std::sin(i * 1e-5f) + static_cast<float>(noise >> 24) / 4096;
+        texels[i] = Value(0.5f + 0.4f * std::sin(i * 1e-5f) + static_cast<float>(noise >> 24) / 4096);
     }
     return texels;
 }
 
-/// One file for all benchmarks. Real files hold a texture as one compressed chunk; the others show what
-/// remains when nothing has to be inflated.
-class Textures
+/// How the texels lie in the file. Real files hold a texture as one compressed chunk.
+struct Storage
+{
+    uint64_t channels = 3;
+    hsize_t rows = kSize, columns = kSize; ///< of a chunk
+    bool isPacked = true, isColumnsFirst = false, lacksLastChunk = false;
+};
+
+/// Each texture has a file of its own, for as long as it is measured.
+class StoredTexture
 {
 public:
-    Textures()
+    template <class Value>
+    StoredTexture(const Storage& storage, const std::vector<Value>& texels)
     {
         test::ZelFileBuilder builder;
-        const std::vector<float> texels = makeTexels();
-        const std::vector<base::half> halves(texels.begin(), texels.end());
-        const test::Extents extents{kSize, kSize, kChannels};
-        for (const char* name : {"float", "half", "columnsFirst"}) {
-            const auto resource = builder.group(name, "Data");
-            const auto plain = builder.group(std::string(name) + "Plain", "Data");
-            const bool isHalf = std::string_view(name) == "half";
-            isHalf ? resource.set("Data", halves, extents) : resource.set("Data", texels, extents);
-            const hid_t space = H5Screate_simple(3, extents.data(), nullptr);
-            const hid_t type = isHalf ? H5T_NATIVE_UINT16 : H5T_NATIVE_FLOAT;
-            const hid_t data =
-                H5Dcreate2(plain.id(), "Data", type, space, H5P_DEFAULT, H5P_DEFAULT, H5P_DEFAULT);
-            H5Dwrite(data, type, H5S_ALL, H5S_ALL, H5P_DEFAULT,
-                     isHalf ? static_cast<const void*>(halves.data()) : texels.data());
-            H5Dclose(data);
-            H5Sclose(space);
-            if (isHalf)
-                plain.tag("Data", "half");
+        const auto resource = builder.group("texture", "Data");
+        if (storage.isColumnsFirst)
+            resource.list("Layout", {"U", "V", "Channels"});
+        const hsize_t extents[] = {kSize, kSize, storage.channels},
+                      chunk[] = {storage.rows, storage.columns, storage.channels};
+        const container::Hdf5Handle creation(H5Pcreate(H5P_DATASET_CREATE)),
+            space(H5Screate_simple(3, extents, nullptr));
+        H5Pset_chunk(creation, 3, chunk);
+        if (storage.isPacked) {
+            H5Pset_shuffle(creation);
+            H5Pset_deflate(creation, 1);
         }
-        for (const char* name : {"columnsFirst", "columnsFirstPlain"})
-            builder.group(name).list("Layout", {"U", "V", "R,G,B"});
-        file_.emplace(builder.save(folder_ / "textures.zel"), true, true);
+        if (storage.lacksLastChunk) {
+            const hsize_t start[] = {0, 0, 0}, written[] = {kSize - storage.rows, kSize, storage.channels};
+            H5Sselect_hyperslab(space, H5S_SELECT_SET, start, nullptr, written, nullptr);
+        }
+        const hid_t type = typeOf<Value>();
+        const container::Hdf5Handle data(
+            H5Dcreate2(resource.id(), "Data", type, space, H5P_DEFAULT, creation, H5P_DEFAULT));
+        H5Dwrite(data, type, space, space, H5P_DEFAULT, texels.data());
+        if (std::is_same_v<Value, base::half>)
+            resource.tag("Data", "half");
+        file_.emplace(builder.save(folder_ / "texture.zel"), true, true);
     }
 
-    const container::ZelResourceNode& operator[](const char* name) const
+    template <class Value>
+    static hid_t typeOf()
     {
-        return *file_->root()->getChild<container::ZelResourceNode>(name);
+        return std::is_same_v<Value, base::half> ? H5T_NATIVE_UINT16
+               : sizeof(Value) == 4              ? H5T_NATIVE_FLOAT
+                                                 : H5T_NATIVE_DOUBLE;
+    }
+    const container::ZelResourceNode& node() const
+    {
+        return *file_->root()->getChild<container::ZelResourceNode>("texture");
     }
 
 private:
@@ -70,50 +87,52 @@ private:
     std::optional<container::ZelFile> file_;
 };
 
-const container::ZelResourceNode& texture(const char* name)
+/// Beside a bare H5Dread, which leaves the texels as they are stored: no floats, and no columns turned to
+/// rows.
+template <class Value>
+void readTexture(benchmark::State& state, Storage storage, bool isBare)
 {
-    static const Textures textures;
-    return textures[name];
-}
-
-template <class Read>
-void measure(benchmark::State& state, Read read)
-{
+    const StoredTexture texture(storage, makeTexels<Value>(storage.channels));
+    const uint64_t numValues = kSize * kSize * storage.channels;
     const double peak = test::measurePeakMemory([&] {
-        for (auto _ : state)
-            read();
+        for (auto _ : state) {
+            if (!isBare) {
+                if (!nodes::readTexture(texture.node(), 0, false))
+                    state.SkipWithError("the texture can't be read");
+                continue;
+            }
+            const auto values = std::make_unique_for_overwrite<Value[]>(numValues);
+            const container::Hdf5Handle data(H5Dopen2(texture.node().group(), "Data", H5P_DEFAULT));
+            H5Dread(data, StoredTexture::typeOf<Value>(), H5S_ALL, H5S_ALL, H5P_DEFAULT, values.get());
+        }
     });
-    state.counters["peak/data"] = peak / (kNumValues * sizeof(float));
+    state.counters["peak/floats"] = peak / static_cast<double>(numValues * sizeof(float));
 }
 
-void bareRead(benchmark::State& state, const char* name, hid_t type)
+template <class Value = float>
+void add(const std::string& name, Storage storage)
 {
-    const hid_t data = H5Dopen2(texture(name).group(), "Data", H5P_DEFAULT);
-    measure(state, [&] {
-        const auto values = std::make_unique_for_overwrite<std::byte[]>(kNumValues * H5Tget_size(type));
-        H5Dread(data, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, values.get());
-    });
-    H5Dclose(data);
+    for (const bool isBare : {true, false})
+        benchmark::RegisterBenchmark((name + (isBare ? "/H5Dread" : "/readTexture")).c_str(),
+                                     readTexture<Value>, storage, isBare)
+            ->Unit(benchmark::kMillisecond);
 }
 
-void readTexture(benchmark::State& state, const char* name)
-{
-    const auto& resource = texture(name);
-    measure(state, [&] {
-        if (!nodes::readTexture(resource, 0, false))
-            state.SkipWithError("the texture can't be read");
-    });
-}
-
-#define TEXTURE(name, type)                                                                                  \
-    BENCHMARK_CAPTURE(bareRead, name, #name, type)->Unit(benchmark::kMillisecond);                           \
-    BENCHMARK_CAPTURE(readTexture, name, #name)->Unit(benchmark::kMillisecond)
-
-TEXTURE(float, H5T_NATIVE_FLOAT);
-TEXTURE(half, H5T_NATIVE_UINT16);
-TEXTURE(columnsFirst, H5T_NATIVE_FLOAT);
-TEXTURE(floatPlain, H5T_NATIVE_FLOAT);
-TEXTURE(halfPlain, H5T_NATIVE_UINT16);
-TEXTURE(columnsFirstPlain, H5T_NATIVE_FLOAT);
+const bool areAdded = [] {
+    add("packed", {});
+    add("plain", {.isPacked = false});
+    add<base::half>("packed halves", {});
+    add<base::half>("plain halves", {.isPacked = false});
+    add<double>("doubles", {});
+    add("columns first", {.isColumnsFirst = true});
+    add("columns first, plain", {.isPacked = false, .isColumnsFirst = true});
+    add("one channel", {.channels = 1});
+    add("columns first, one channel", {.channels = 1, .isColumnsFirst = true});
+    add<double>("columns first, doubles", {.isColumnsFirst = true});
+    add("packed tiles", {.rows = 256, .columns = 256});
+    add("packed tiles, one never written", {.rows = 256, .columns = 256, .lacksLastChunk = true});
+    add("100,000 chunks", {.rows = 8, .columns = 20, .isPacked = false});
+    return true;
+}();
 
 } // namespace

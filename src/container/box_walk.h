@@ -82,7 +82,7 @@ private:
 };
 
 /// The extent of boxes that the processor's cache holds, also while their axes change places.
-inline constexpr hsize_t kSmallBox = 16;
+inline constexpr hsize_t kSmallBox = 32;
 
 /// What a box has of one cell of a grid.
 struct Part

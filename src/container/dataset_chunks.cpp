@@ -52,6 +52,8 @@ DatasetChunks::State DatasetChunks::unpack(const Position& position, UnpackedChu
         !filters_.undo(chunk.values, chunk.spare, stored.size, chunkBytes_, stored.skippedFilters,
                        chunk.isShuffled))
         return State::Damaged;
+    if (count_ == 1)
+        chunk.spare = {}; // as large as the array, and of no use for another chunk
     chunk.position = position;
     return State::Sound;
 }
