@@ -1,4 +1,3 @@
-// uses: interface
 // Loading materials on several threads beside loading as many one after the other. Each thread opens, loads
 // and closes files of its own, as hosts are told to do.
 

@@ -1,5 +1,6 @@
 #include "container/hdf5_handle.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <stdexcept>
@@ -106,7 +107,7 @@ bool takeTurn()
             turns.compare_exchange_strong(current, current + 1))
             return hasTurn = true;
         seen = current;
-        std::this_thread::sleep_for(std::chrono::microseconds(10 * numLooks));
+        std::this_thread::sleep_for(std::chrono::microseconds(10 * std::min(numLooks, kPatience)));
     }
     endlessTurn = seen;
     return false;
