@@ -23,18 +23,20 @@ inline std::vector<uint64_t> findSteps(const std::vector<hsize_t>& extents, std:
     return steps;
 }
 
-/// Goes over the values of a box within an array, the last axis being the fastest. Two of these, over the
-/// same box in two arrays, copy it from one to the other.
+/// Goes over the values of a box within an array, the last axis being the fastest, or the last of `order`.
+/// Two of these, over the same box in two arrays, copy it from one to the other.
 class BoxWalk
 {
 public:
     /// The array begins at `origin` and has those `steps`.
     BoxWalk(const std::vector<uint64_t>& steps, const std::vector<hsize_t>& origin,
-            const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts)
+            const std::vector<hsize_t>& start, const std::vector<hsize_t>& counts,
+            std::span<const uint64_t> order = {})
     {
         // Axes that the box spans become one with the axis around them: the fewer there are, the longer are
         // the runs.
-        for (size_t i = steps.size(); i-- > 0;) {
+        for (size_t next = steps.size(); next-- > 0;) {
+            const size_t i = order.empty() ? next : order[next];
             first_ += (start[i] - origin[i]) * steps[i];
             count_ *= counts[i];
             if (!axes_.empty() && axes_.back().count * axes_.back().step == steps[i])

@@ -93,8 +93,13 @@ bool DatasetChunks::read(hid_t memoryType, const Position& start, const Position
             isMissing ? ChunkValues{fillValue.data(), 1, false}
                       : ChunkValues{chunk.values.data(), chunkBytes_ / elementSize_, chunk.isShuffled};
         return forEachPart(from, shared, boxes, [&](const Part& box) {
-            return transfer.copy(stored, {isMissing ? inOneValue : inChunk, position, box.start, box.counts},
-                                 {inBlock, start, box.start, box.counts}, to);
+            const BoxWalk source(isMissing ? inOneValue : inChunk, position, box.start, box.counts),
+                target(inBlock, start, box.start, box.counts, order);
+            return order.empty() ? transfer.copy(stored, source, target, to)
+                                 : transfer.copyTurned(
+                                       stored, source,
+                                       {findSteps(box.counts, {}), box.start, box.start, box.counts, order},
+                                       target, to);
         });
     });
 }

@@ -44,39 +44,67 @@ ValueTransfer::ValueTransfer(hid_t type, hid_t memoryType)
 {
 }
 
+void ValueTransfer::take(const ChunkValues& chunk, BoxWalk& source, uint64_t count, char* to) const
+{
+    source.next(count, [&](uint64_t first, uint64_t step, uint64_t length) {
+        if (chunk.isShuffled)
+            unshuffle(chunk.bytes, chunk.count, size_, first, step, length, to);
+        else
+            copyValues(chunk.bytes + first * size_, step, to, 1, length, size_);
+        to += length * size_;
+    });
+}
+
+const char* ValueTransfer::takeConverted(const ChunkValues& chunk, BoxWalk& source, uint64_t count)
+{
+    // HDF5 converts in place. Rows of a table need room for what they were.
+    const size_t numBytes = count * std::max(size_, memorySize_);
+    if (block_.size() < numBytes) {
+        block_.resize(numBytes);
+        background_.resize(isSameType_ ? 0 : numBytes);
+    }
+    take(chunk, source, count, block_.data());
+    if (isSameType_)
+        return block_.data();
+    const QuietHdf5 quiet;
+    return H5Tconvert(type_, memoryType_, count, block_.data(), background_.data(), H5P_DEFAULT) < 0
+               ? nullptr
+               : block_.data();
+}
+
 bool ValueTransfer::copy(const ChunkValues& chunk, BoxWalk source, BoxWalk target, char* values)
 {
-    const auto takeInto = [&](char* to, uint64_t count) {
-        source.next(count, [&](uint64_t first, uint64_t step, uint64_t length) {
-            if (chunk.isShuffled)
-                unshuffle(chunk.bytes, chunk.count, size_, first, step, length, to);
-            else
-                copyValues(chunk.bytes + first * size_, step, to, 1, length, size_);
-            to += length * size_;
-        });
-    };
     if (isSameType_ && target.isOneRun()) {
-        takeInto(values + target.first() * size_, source.count());
+        take(chunk, source, source.count(), values + target.first() * size_);
         return true;
     }
-    // HDF5 converts in place. Rows of a table need room for what they were.
-    block_.resize(kBlock * std::max(size_, memorySize_));
-    background_.resize(isSameType_ ? 0 : block_.size());
     for (uint64_t left = source.count(); left > 0;) {
         const uint64_t length = std::min(left, kBlock);
-        takeInto(block_.data(), length);
-        if (!isSameType_) {
-            const QuietHdf5 quiet;
-            if (H5Tconvert(type_, memoryType_, length, block_.data(), background_.data(), H5P_DEFAULT) < 0)
-                return false;
-        }
-        const char* from = block_.data();
+        const char* from = takeConverted(chunk, source, length);
+        if (!from)
+            return false;
         target.next(length, [&](uint64_t first, uint64_t step, uint64_t run) {
             copyValues(from, 1, values + first * memorySize_, step, run, memorySize_);
             from += run * memorySize_;
         });
         left -= length;
     }
+    return true;
+}
+
+bool ValueTransfer::copyTurned(const ChunkValues& chunk, BoxWalk source, BoxWalk turned, BoxWalk target,
+                               char* values)
+{
+    const char* box = takeConverted(chunk, source, source.count());
+    if (!box)
+        return false;
+    target.next(target.count(), [&](uint64_t first, uint64_t step, uint64_t length) {
+        char* to = values + first * memorySize_;
+        turned.next(length, [&](uint64_t from, uint64_t fromStep, uint64_t run) {
+            copyValues(box + from * memorySize_, fromStep, to, step, run, memorySize_);
+            to += run * step * memorySize_;
+        });
+    });
     return true;
 }
 

@@ -30,8 +30,16 @@ public:
     /// Copies the values from where `source` goes to where `target` goes. False when HDF5 knows no way from
     /// one type to the other.
     bool copy(const ChunkValues& chunk, BoxWalk source, BoxWalk target, char* values);
+    /// The same for a small box whose axes change places. `turned` goes over the box alone, packed as
+    /// `source` finds it, but in the order of `target`.
+    bool copyTurned(const ChunkValues& chunk, BoxWalk source, BoxWalk turned, BoxWalk target, char* values);
 
 private:
+    /// Puts the next values of the chunk into a row.
+    void take(const ChunkValues& chunk, BoxWalk& source, uint64_t count, char* to) const;
+    /// The same, as the caller wants them. Null when HDF5 knows no way from one type to the other.
+    const char* takeConverted(const ChunkValues& chunk, BoxWalk& source, uint64_t count);
+
     hid_t type_, memoryType_;
     size_t size_, memorySize_;
     bool isSameType_;

@@ -33,8 +33,10 @@ bool permuteAxes(const float* source, float* destination, std::span<const uint64
     container::ValueTransfer transfer(H5T_NATIVE_FLOAT, H5T_NATIVE_FLOAT);
     return container::forEachPart(
         origin, all, Extents(all.size(), container::kSmallBox), [&](const container::Part& box) {
-            return transfer.copy(values, {from, origin, box.start, box.counts},
-                                 {to, origin, box.start, box.counts}, reinterpret_cast<char*>(destination));
+            return transfer.copyTurned(values, {from, origin, box.start, box.counts},
+                                       {findSteps(box.counts, {}), box.start, box.start, box.counts, order},
+                                       {to, origin, box.start, box.counts, order},
+                                       reinterpret_cast<char*>(destination));
         });
 }
 
