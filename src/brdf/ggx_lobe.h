@@ -33,9 +33,9 @@ struct IsotropicGgxLobe
         const float a2 = alpha[0] * alpha[0];
         if (a2 <= 1e-18f)
             return 0.0f;
-        const Vector3 sum = pair.light + pair.view;
+        // From the half vector as long as it comes, so that nothing waits for its normalisation.
         const float along = pair.cosLight + pair.cosView;
-        const Vector3 across = sum - along * pair.normal;
+        const Vector3 across = pair.light + pair.view - along * pair.normal;
         const float t = along * along * a2 + dotVector3(across, across);
         const float length2 = pair.halfLength2;
         return pair.cosLight * a2 * length2 * length2 / (kPi * t * t * inverseGeometryTerm(pair, alpha));

@@ -73,7 +73,7 @@ private:
 
     static bool isReflected(const DirectionPair& pair)
     {
-        // The half vector's cosine is the sum of the others by twice that of the view with it.
+        // cosHalf = (cosLight + cosView) / (2 * cosViewHalf), without the division.
         return !(pair.cosView < kGrazingCosine ||
                  pair.cosLight + pair.cosView < 2.0f * kGrazingCosine * pair.cosViewHalf);
     }

@@ -205,9 +205,8 @@ private:
         if (!plan_.reads_.empty())
             plan_.grid_ =
                 std::ranges::max(plan_.reads_, {}, [&](const auto& read) { return countOf(read.grid); }).grid;
-        for (size_t i = 0; i < layout().first.size(); ++i) {
+        for (size_t i = 0; i < layout().first.size(); ++i)
             plan_.places_.at(i) = {reinterpret_cast<uintptr_t>(&plan_.constants_[layout().first.at(i)]), 0};
-        }
         for (SamplingPlan::Read& read : plan_.reads_) {
             read.isOnCommonGrid = read.grid == plan_.grid_;
             if (liesReady(read))

@@ -141,6 +141,10 @@ TEST(Cpa2CPU, ShowsTheSameSurfaceFromEitherOrigin)
             // Small angles come from cosines near 1, of which single precision keeps little.
             expectColor(eval(*fromBottom, {u, -v}), color, 1e-3f);
             colors.insert(color);
+            Color reflected;
+            Vector3 mirrored;
+            fromTop->evalDiracReflection({u, v}, kUp, reflected.data(), mirrored);
+            EXPECT_NEAR(dotVector3(mirrored, mirrored), 1, 1e-5f) << "between two texels of the coat";
         }
     EXPECT_GT(colors.size(), 100);
 }
