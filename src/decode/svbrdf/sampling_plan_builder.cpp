@@ -185,12 +185,11 @@ private:
         plan_.normalExaggeration_ = svbrdf_.normalExaggeration;
     }
 
-    /// But for rounding.
     static bool holdsUnitVectors(const SamplingPlan::Read& read)
     {
         const float* end = read.texels + read.stride * read.grid.width * read.grid.height;
         for (const float* n = read.texels; n != end; n += read.stride)
-            if (!(std::abs(n[0] * n[0] + n[1] * n[1] + n[2] * n[2] - 1.0f) <= 5e-7f))
+            if (!isUnitOrZero(vectorAt(n)))
                 return false;
         return true;
     }

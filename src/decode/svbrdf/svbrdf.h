@@ -56,8 +56,8 @@ public:
     void loadTransmissiveLayered(const brdf::LayeredRepresentation& stack,
                                  const color::ColorSpecPointer& target, base::ProgressListener* listener);
     void clear() { *this = Svbrdf(); }
-    /// Lets go of the item and of the smaller mip levels, and converts colours for good. What others hold too
-    /// stays as it is, and so do colours that would take more memory then.
+    /// Lets go of the item and of the smaller mip levels, gives normals unit length, and converts colours for
+    /// good. What others hold too stays as it is, and so do colours that would take more memory then.
     void prepareForEvaluation();
 
     const brdf::BrdfModelInfo& modelInfo() const { return modelInfo_; }
@@ -155,7 +155,7 @@ private:
     /// False, with a record, for what is no SVBRDF.
     bool loadModelAndResources(items::ZelRepresentationItem& item, base::ProgressListener* listener);
     void loadResource(RepresentationParameter parameter, const items::ZelResourceItem& item);
-    void dropMipLevels();
+    void prepareOwnTexels();
     void convertColors();
 
     brdf::BrdfModelInfo modelInfo_;

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "decode/svbrdf/svbrdf.h"
+#include "decode/svbrdf/texel_view.h"
 #include "decode/svbrdf/tinted_color.h"
 #include "items/sole_holder.h"
 
@@ -16,11 +17,23 @@ using P = RepresentationParameter;
 void Svbrdf::prepareForEvaluation()
 {
     item_ = nullptr;
-    dropMipLevels();
+    prepareOwnTexels();
     convertColors();
 }
 
-void Svbrdf::dropMipLevels()
+/// Those of files rarely have unit length: eight bits can't say it.
+static void normalizeTexels(base::Texture<float>& normals)
+{
+    for (float* n = normals.data(); n != normals.dataEnd(); n += 3)
+        if (const brdf::Vector3 stored = vectorAt(n); !isUnitOrZero(stored)) {
+            const brdf::Vector3 unit = normalizeVector3(stored);
+            n[0] = unit.x;
+            n[1] = unit.y;
+            n[2] = unit.z;
+        }
+}
+
+void Svbrdf::prepareOwnTexels()
 {
     // Parameters share resources, and resources planes.
     std::map<ResourcePointer, long> resources;
@@ -28,14 +41,28 @@ void Svbrdf::dropMipLevels()
         for (const ResourcePointer& resource : *table)
             if (resource)
                 ++resources[resource];
-    std::map<std::shared_ptr<const MipChain>, long> chains;
+    struct Holders
+    {
+        long count = 0;
+        bool wantNormals = true;
+    };
+    std::map<std::shared_ptr<const MipChain>, Holders> chains;
     for (const auto& [resource, numHere] : resources)
         if (resource.use_count() == numHere + 1) // with the key
-            for (const Resource::Plane& plane : resource->planes)
-                ++chains[plane.levels];
-    for (const auto& [levels, numHere] : chains)
-        if (levels.use_count() == numHere + 1 && levels->size() > 1)
-            const_cast<MipChain&>(*levels).resize(1);
+            for (const Resource::Plane& plane : resource->planes) {
+                Holders& holders = chains[plane.levels];
+                ++holders.count;
+                holders.wantNormals =
+                    holders.wantNormals && resource->channel == base::TextureChannel::Normal;
+            }
+    for (const auto& [levels, holders] : chains) {
+        if (levels.use_count() != holders.count + 1 || levels->empty())
+            continue;
+        auto& own = const_cast<MipChain&>(*levels);
+        own.resize(1);
+        if (holders.wantNormals && own.front().channels() == 3)
+            normalizeTexels(own.front());
+    }
 }
 
 /// Whether the texels go once the resource does, and can lie in one plane as they are.

@@ -54,6 +54,13 @@ inline brdf::Vector3 vectorAt(const float* values)
     return {values[0], values[1], values[2]};
 }
 
+/// But for rounding. The zero vector has no direction that could get a length.
+inline bool isUnitOrZero(const brdf::Vector3& v)
+{
+    const float length2 = dotVector3(v, v);
+    return length2 == 0.0f || std::abs(length2 - 1.0f) <= 5e-7f;
+}
+
 /// The parts of one texel, read where they lie: in textures or among a plan's constants.
 class TexelView
 {

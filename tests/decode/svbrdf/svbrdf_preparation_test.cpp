@@ -32,6 +32,22 @@ TEST(SvbrdfPreparation, KeepsTheFullResolutionOnly)
     EXPECT_EQ(held->getNumLevels(), 2u) << "somebody else may want them";
 }
 
+TEST(SvbrdfPreparation, NormalsGetUnitLength)
+{
+    test::ZelFileBuilder builder;
+    test::MaterialBuilder material(builder);
+    const auto stored = material.addSvbrdf();
+    material.set(stored.diffuse, "Normal", {.width = 3, .values = {0, 1.2f, 1.6f, 0, 0, 0, 0.6f, 0, 0.8f}});
+    test::OpenedFile file(builder);
+    Svbrdf svbrdf;
+    svbrdf.loadFromNode(file.representation(), color::defaultSrgbColorSpec(), nullptr);
+    svbrdf.prepareForEvaluation();
+    const auto texture = svbrdf.parameters[P::DiffuseNormal]->loadTexture({});
+    const float expected[] = {0, 0.6f, 0.8f, 0, 0, 0, 0.6f, 0, 0.8f};
+    for (int i = 0; i < 9; ++i)
+        EXPECT_NEAR(texture->data()[i], expected[i], 1e-6f) << i;
+}
+
 TEST(SvbrdfPreparation, ColorsAreConvertedForGoodWhereThatTakesNoMoreMemory)
 {
     test::ZelFileBuilder builder;

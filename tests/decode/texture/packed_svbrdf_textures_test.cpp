@@ -122,6 +122,11 @@ TEST(PackedTextures, HoldWhatSeparateTexturesDo)
         Floats values(12 * numChannels);
         for (size_t i = 0; i < values.size(); ++i)
             values[i] = 0.1f + 0.8f * static_cast<float>((7 * i + parameter[0]) % 36) / 36;
+        if (parameter == std::string("Normal"))
+            for (auto n = values.begin(); n != values.end(); n += 3) {
+                const float length = std::hypot(n[0], n[1], n[2]);
+                std::transform(n, n + 3, n, [length](float value) { return value / length; });
+            }
         material.set(model, parameter,
                      {.width = 4,
                       .height = 3,
