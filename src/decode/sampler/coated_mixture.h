@@ -68,10 +68,10 @@ private:
     /// The coat spreads light over a larger solid angle.
     float density(float ofLobes, float cosBelow, float cosLight) const
     {
-        if (!(cosLight > 0.0f && dotVector3(normal_, view_) > 0.0f))
+        if (!(cosBelow > 0.0f && cosLight > 0.0f && dotVector3(normal_, view_) > 0.0f))
             return 0.0f;
-        const float spread = ofLobes > 0.0f ? ofLobes / (ior_ * ior_ * cosBelow) : 0.0f;
-        return cosLight * (diffuse_ * brdf::kInversePi + (1.0f - diffuse_) * spread);
+        return cosLight *
+               (diffuse_ * brdf::kInversePi + (1.0f - diffuse_) * ofLobes / (ior_ * ior_ * cosBelow));
     }
 
     const Vector3 normal_;

@@ -193,7 +193,8 @@ private:
             ofHalf += lobe.weight / totalWeight_ * Facets::density(x * x + y * y, lobe.x * lobe.y, half.z);
         }
         const float density = ofDiffuse + (1.0f - diffuse_) * ofHalf / (4.0f * dotVector3(half, view_));
-        return std::isfinite(density) ? density : 0.0f; // it isn't for light and view on the horizon
+        // For light and view on the horizon, it may have any value.
+        return density > 0.0f && std::isfinite(density) ? density : 0.0f;
     }
 
     const LobeMixture& mixture_;

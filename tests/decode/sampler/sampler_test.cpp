@@ -135,11 +135,11 @@ TEST(Sampler, DrawsGiveAllTheLightThatTheMaterialReflects)
          .specular = {0, 0, 20, 0}},
         {.name = "turned away from the last view", .normal = tilted(30, 0.7f + kPi)},
         {.name = "narrow below a coat", .lobes = {0.05f}, .coatIor = 1.5f},
-        {.name = "tilted below a tilted coat",
-         .lobes = {0.1f},
-         .normal = tilted(10, 2),
-         .coatIor = 1.5f,
-         .coatNormal = tilted(20, 1.5f)},
+        {.name = "tilted below a coat that leans the other way",
+         .lobes = {0.4f},
+         .normal = tilted(35, 4),
+         .coatIor = 1.1f,
+         .coatNormal = tilted(30, 0)},
         {.name = "Ward below a coat", .specularModel = "WardSpecularModel", .lobes = {0.1f}, .coatIor = 1.5f},
     };
     for (const TestMaterial& test : cases) {
