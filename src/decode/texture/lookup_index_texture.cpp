@@ -59,18 +59,20 @@ TextureLevels<half> makeLookupIndexTexture(const HemisphereLerpLUT& table, const
     // Without any, each cell shows the one direction that there is then.
     const auto numDirections = static_cast<float>(std::max<size_t>(1, table.samples.size()));
     base::Texture<half> texture(size, layout.isArray ? size : 2 * size, layout.isArray ? 2 : 1, 3);
-    // Either way all indices come first in memory, and then all weights.
-    half* indices = texture.data();
-    half* weights = indices + 3 * size * size;
-    for (uint64_t y = 0; y < size; ++y)
+    std::vector<float> indices(3 * size), weights(3 * size);
+    for (uint64_t y = 0; y < size; ++y) {
         for (uint64_t x = 0; x < size; ++x) {
             const LerpRecord record = findRecord(table, x, y);
             for (int i = 0; i < 3; ++i) {
                 const float index = toScalar(record.indices[i]);
-                *indices++ = layout.hasPositions ? (index + 0.5f) / numDirections : index;
-                *weights++ = record.weights[i];
+                indices[3 * x + i] = layout.hasPositions ? (index + 0.5f) / numDirections : index;
+                weights[3 * x + i] = record.weights[i];
             }
         }
+        // Either way all indices come first in memory, and then all weights.
+        base::convertFloatToHalf(indices.data(), texture.data() + 3 * size * y, indices.size());
+        base::convertFloatToHalf(weights.data(), texture.data() + 3 * size * (size + y), weights.size());
+    }
     return makeSharedLevel(std::move(texture));
 }
 
