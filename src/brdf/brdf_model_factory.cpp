@@ -30,18 +30,22 @@ constexpr Traits bit(int position)
 {
     return Traits{1} << position;
 }
+constexpr int kFirstVariant = base::SpecularModelType::count;
+constexpr int kFirstFresnelVariant = kFirstVariant + base::SpecularModelVariant::count;
+static_assert(kFirstFresnelVariant + base::FresnelVariant::count <= 32, "the other traits begin at 32");
+
 constexpr Traits is(base::SpecularModelTypeWords::Value kind)
 {
     return bit(kind);
 }
 constexpr Traits is(base::SpecularModelVariantWords::Value variant)
 {
-    return bit(8 + variant);
+    return bit(kFirstVariant + variant);
 }
 /// Only where there is a Fresnel factor.
 constexpr Traits is(base::FresnelVariantWords::Value variant)
 {
-    return bit(24 + variant);
+    return bit(kFirstFresnelVariant + variant);
 }
 constexpr Traits kNoFresnel = bit(32);
 constexpr Traits kDefaultFresnel = bit(33); ///< a Fresnel factor without a variant
@@ -65,9 +69,10 @@ Traits traitsOf(const BrdfModelInfo& info)
 {
     const auto isRequested = [&](auto kind) { return info.model == kind || info.originalModel == kind; };
     Traits traits = 0;
-    for (auto kind : {Phong, BlinnPhong, Ward, CookTorrance, GGX})
-        if (isRequested(kind)) {
-            traits |= is(kind);
+    // The Gaussian models before these have no rules of their own.
+    for (int32_t kind = Phong; kind < base::SpecularModelType::count; ++kind)
+        if (isRequested(base::SpecularModelTypeWords::Value(kind))) {
+            traits |= bit(kind);
             break;
         }
     const auto add = [&](bool condition, Traits yes, Traits no = 0) { traits |= condition ? yes : no; };
@@ -213,15 +218,15 @@ constexpr Rule kRules[] = {
     {{}, kUnsupported},
 };
 
-/// The reasons above don't say which model it was, nor by what the rules decided.
-void logRefused(const BrdfModelInfo& info)
+/// "GGX, 2 lobes, Schlick1994": all by which the rules decide.
+std::wstring describe(const BrdfModelInfo& info)
 {
     base::LogText text;
     const auto add = [&text](bool condition, auto... words) {
         if (condition)
             (text << ", " << ... << words);
     };
-    text << "Refused reflectance model: " << info.model.orEmptyWideString();
+    text << info.model.orEmptyWideString();
     add(!info.variant.empty(), info.variant.orEmptyWideString());
     add(!info.originalModel.empty(), "made from ", info.originalModel.orEmptyWideString());
     add(info.numLobes != 1, info.numLobes, " lobes");
@@ -232,7 +237,7 @@ void logRefused(const BrdfModelInfo& info)
     add(info.hasEnergyCompensation, "energy compensation ", info.specularCompensation.orEmptyWideString(),
         "/", info.diffuseCompensation.orEmptyWideString());
     add(info.hasSheen, "sheen ", info.sheenType.orEmptyWideString(), info.sheenVariant.orEmptyWideString());
-    ZEL_LOG(base::engineLogger, Error, text.text());
+    return text.text();
 }
 
 /// The parameters of all Gauss lobes. Real materials have some hundred, but a damaged file may count any
@@ -257,7 +262,7 @@ Model createBrdfModel(const BrdfModelInfo& info)
                                    [&](Traits anyOf) { return !anyOf || (traits & anyOf); });
     });
     if (rule.refusal) {
-        logRefused(info);
+        ZEL_LOG(base::engineLogger, Error, "Refused reflectance model: " << describe(info));
         throw std::runtime_error(rule.refusal);
     }
     return rule.make(info);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "nodes/model_classes.h"
+
 namespace zel::items {
 
 using base::FresnelVariant;
@@ -25,11 +27,10 @@ constexpr Version kFeatureVersions[] = {
 enum Feature : uint32_t {
     RefractiveClearCoat = 1,
     SimpleClearCoat = 4,
-    GgxSpecularModel = 7,
     SpectralData = 10,
     Ross2005 = 13,
     Dspbr2020xClearCoat = 14,
-    TransmissionModel = 20,
+    LightPassingThrough = 20,
     SpectralCarPaint = 22,
     SeveralGgxLobes = 26,
     LaterSpecularModel = 27,
@@ -40,6 +41,13 @@ template <class Word>
 bool isFromLaterFormat(Word word)
 {
     return !word.empty() && !word.isListed();
+}
+
+/// A model that files don't hold needs no more than what it stands for.
+Version firstVersionWith(SpecularModelType type)
+{
+    const auto* model = nodes::findModelClass(nodes::kSpecularModelClasses, type.value());
+    return model ? model->firstVersion : Version{1, 0, 0};
 }
 
 Version fresnelMinimumVersion(FresnelVariant variant, const Version& forSchlick1994)
@@ -70,12 +78,11 @@ Version specularMinimumVersion(Class representationClass, SpecularModelType type
                                uint64_t numLobes)
 {
     const bool isCarPaint = representationClass == Class::CarPaint || representationClass == Class::CarPaint2;
-    Version version{1, 0, 0};
+    Version version = firstVersionWith(type);
     const auto require = [&](Feature feature) {
         version = std::max(version, minimumVersionForFeature(feature));
     };
-    if (type == SpecularModelType::GGX)
-        require(GgxSpecularModel);
+    static_assert(SpecularModelVariant::count == 11, "a new variant has to require its format version here");
     if (variant == SpecularModelVariant::Ross2005)
         require(Ross2005);
     if (isFromLaterFormat(type) || isFromLaterFormat(variant))
@@ -86,11 +93,33 @@ Version specularMinimumVersion(Class representationClass, SpecularModelType type
                    : version;
 }
 
+Version specularItemVersion(const SpecularModel& model)
+{
+    Version version = firstVersionWith(model.type);
+    if (model.hasFresnel)
+        version =
+            std::max(version, model.fresnelVariant == FresnelVariant::Schlick1994Colored ? Version{1, 7, 0}
+                                                                                         : Version{1, 1, 0});
+    if (model.type != SpecularModelType::GGX)
+        return version;
+    if (model.variant == SpecularModelVariant::Ross2005)
+        version = std::max(version, minimumVersionForFeature(Ross2005));
+    return model.numLobes > 1 ? minimumVersionForFeature(SeveralGgxLobes) : version;
+}
+
+Version specularStorageVersion(const SpecularModel& model)
+{
+    const bool isStored = (model.type == SpecularModelType::Ward || model.type == SpecularModelType::GGX) &&
+                          (!model.hasFresnel || model.fresnelVariant == FresnelVariant::Schlick1994 ||
+                           model.fresnelVariant == FresnelVariant::Schlick1994Colored);
+    return isStored ? specularItemVersion(model) : kUnsupportedVersion;
+}
+
 Version transmissionMinimumVersion(TransmissionModelType type, TransmissionModelVariant variant,
                                    FresnelVariant fresnelVariant, SpecularModelVariant geometryTerm)
 {
     const bool hasSimpleFresnel = fresnelVariant.empty() || fresnelVariant == FresnelVariant::SimpleFresnel;
-    const Version version = minimumVersionForFeature(TransmissionModel);
+    const Version version = minimumVersionForFeature(LightPassingThrough);
     if (type == TransmissionModelType::NonRefractiveDirac &&
         (variant.empty() || variant == TransmissionModelVariant::DSPBR2020x))
         return std::max(version, fresnelMinimumVersion(fresnelVariant, {1, 1, 0}));

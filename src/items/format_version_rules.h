@@ -3,7 +3,7 @@
 #include "base/model_enumerations.h"
 #include "container/node_classes.h"
 #include "container/version.h"
-#include "items/representation_item.h"
+#include "items/representation_parts.h"
 
 namespace zel::items {
 
@@ -16,11 +16,21 @@ inline constexpr container::Version kUnsupportedVersion{1, 100, 0};
 /// The version that introduced a feature, by the feature's number.
 container::Version minimumVersionForFeature(uint32_t feature);
 
-// What a model needs by itself, whether a file or an item describes it.
+// Specular models have three rules, which differ on purpose.
+
+/// What a model needs that a file or an item describes. It may be of a later format, and those of car paints
+/// had their Fresnel term first.
 container::Version specularMinimumVersion(RepresentationClass representationClass,
                                           base::SpecularModelType type, base::SpecularModelVariant variant,
                                           bool fresnel, base::FresnelVariant fresnelVariant,
                                           uint64_t numLobes);
+/// The version that the model of an SVBRDF in memory has as an item. Decoders take such items, too, and
+/// refuse versions that they don't read: a Fresnel term that no file can hold counts like the plain one.
+container::Version specularItemVersion(const SpecularModel& model);
+/// What a file needs to hold the model of an SVBRDF in memory. Only Ward and GGX are stored that way.
+container::Version specularStorageVersion(const SpecularModel& model);
+
+// What other models need by themselves, whether a file or an item describes them.
 container::Version transmissionMinimumVersion(base::TransmissionModelType type,
                                               base::TransmissionModelVariant variant,
                                               base::FresnelVariant fresnelVariant,

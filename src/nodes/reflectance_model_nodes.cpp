@@ -4,6 +4,7 @@
 
 #include "container/node_walk.h"
 #include "container/resource_locations.h"
+#include "nodes/model_classes.h"
 #include "nodes/representation_class.h"
 #include "nodes/representation_nodes.h"
 #include "nodes/resource_nodes.h"
@@ -18,36 +19,14 @@ using base::SpecularModelType;
 using base::SpecularModelVariant;
 using base::TransmissionModelType;
 
-template <class Enum>
-struct ModelClass
+template <class Enum, class Class, size_t count>
+Enum findType(const ZelRepresentationNode& model, const Class (&classes)[count])
 {
-    std::string_view typeKey;
-    typename Enum::Value type;
-};
-
-template <class Enum, size_t count>
-Enum findType(const ZelRepresentationNode& model, const ModelClass<Enum> (&classes)[count])
-{
-    for (const auto& [typeKey, type] : classes)
-        if (model.typeKey() == typeKey)
-            return type;
+    for (const Class& candidate : classes)
+        if (model.typeKey() == candidate.typeKey)
+            return candidate.type;
     return {};
 }
-
-constexpr ModelClass<SpecularModelType> kSpecularModels[] = {
-    {container::ZelGaussianSpecularModelNode::key, SpecularModelType::Gaussian},
-    {container::ZelPhongSpecularModelNode::key, SpecularModelType::Phong},
-    {container::ZelBlinnPhongSpecularModelNode::key, SpecularModelType::BlinnPhong},
-    {container::ZelWardSpecularModelNode::key, SpecularModelType::Ward},
-    {container::ZelCookTorranceSpecularModelNode::key, SpecularModelType::CookTorrance},
-    {container::ZelGGXSpecularModelNode::key, SpecularModelType::GGX},
-};
-
-constexpr ModelClass<TransmissionModelType> kTransmissionModels[] = {
-    {container::ZelRefractiveDiracTransmissionModelNode::key, TransmissionModelType::RefractiveDirac},
-    {container::ZelNonRefractiveDiracTransmissionModelNode::key, TransmissionModelType::NonRefractiveDirac},
-    {container::ZelGGXTransmissionModelNode::key, TransmissionModelType::GGX},
-};
 
 } // namespace
 
@@ -58,7 +37,7 @@ base::DiffuseModelType getModelType(const container::ZelDiffuseModelNode&)
 
 SpecularModelType getModelType(const container::ZelSpecularModelNode& model)
 {
-    return findType(model, kSpecularModels);
+    return findType<SpecularModelType>(model, kSpecularModelClasses);
 }
 
 base::SheenModelType getModelType(const container::ZelSheenModelNode&)
@@ -68,7 +47,7 @@ base::SheenModelType getModelType(const container::ZelSheenModelNode&)
 
 TransmissionModelType getModelType(const container::ZelTransmissionModelNode& model)
 {
-    return findType(model, kTransmissionModels);
+    return findType<TransmissionModelType>(model, kTransmissionModelClasses);
 }
 
 SpecularModelVariant getModelVariant(const container::ZelSpecularModelNode& model)

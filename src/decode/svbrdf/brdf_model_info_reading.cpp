@@ -82,4 +82,14 @@ bool readBrdfModelInfo(brdf::BrdfModelInfo& info, ZelRepresentationItem* item)
     return specular != nullptr;
 }
 
+items::SpecularModel describeSpecularModel(const brdf::BrdfModelInfo& info)
+{
+    return {.type = info.model,
+            .variant = info.variant,
+            .numLobes = info.numLobes,
+            .isAnisotropic = info.isAnisotropic,
+            .hasFresnel = info.hasFresnel,
+            .fresnelVariant = info.fresnelVariant};
+}
+
 } // namespace zel::decode

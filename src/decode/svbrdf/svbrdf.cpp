@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "brdf/brdf_model_factory.h"
+#include "decode/svbrdf/brdf_model_info_reading.h"
 #include "items/format_version_rules.h"
 
 namespace zel::decode {
@@ -159,23 +160,6 @@ Version coatVersion(const brdf::CoatingSpec& coat)
                                                                           : kUnsupportedVersion;
 }
 
-Version fresnelVersion(FresnelVariant variant)
-{
-    return variant == FresnelVariant::Schlick1994          ? Version{1, 1, 0}
-           : variant == FresnelVariant::Schlick1994Colored ? Version{1, 7, 0}
-                                                           : kUnsupportedVersion;
-}
-
-Version modelVersion(const brdf::BrdfModelInfo& info)
-{
-    if (info.model == base::SpecularModelType::Ward)
-        return {1, 0, 0};
-    if (info.model != base::SpecularModelType::GGX || info.numLobes > 1)
-        return kUnsupportedVersion;
-    const bool isNewer = info.hasEnergyCompensation || info.variant == base::SpecularModelVariant::Ross2005;
-    return isNewer ? Version{1, 7, 0} : Version{1, 5, 0};
-}
-
 } // namespace
 
 Version Svbrdf::transmissionVersion() const
@@ -187,7 +171,7 @@ Version Svbrdf::transmissionVersion() const
 
 Version Svbrdf::requiredItemVersion(const brdf::BrdfModelInfo& info) const
 {
-    Version version = modelVersion(info);
+    Version version = specularStorageVersion(describeSpecularModel(info));
     const auto raise = [&version](bool isPresent, const Version& needed) {
         if (isPresent)
             version = std::max(version, needed);
@@ -196,7 +180,7 @@ Version Svbrdf::requiredItemVersion(const brdf::BrdfModelInfo& info) const
     raise(parameters[P::TransmissionColor] != nullptr, transmissionVersion());
     raise(hasClearcoat(), coatVersion(coatingSpec_));
     raise(hasClearcoat() && (hasSpecularLobe() || hasTransmissionColor()), {1, 8, 0});
-    raise(info.hasFresnel, fresnelVersion(info.fresnelVariant));
+    raise(info.hasEnergyCompensation && info.model == base::SpecularModelType::GGX, {1, 7, 0});
     raise(info.hasSheen, {1, 9, 0});
 
     const auto raiseByColors = [&](const ResourcePointer& resource) {

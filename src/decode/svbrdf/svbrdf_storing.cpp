@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "brdf/layers/layered_representation.h"
+#include "decode/svbrdf/brdf_model_info_reading.h"
 #include "decode/svbrdf/svbrdf.h"
 #include "items/format_version_rules.h"
 #include "items/layers.h"
@@ -112,18 +113,6 @@ ResourcePointer divideByF0(const Resource& color, const Resource& f0)
     return quotient;
 }
 
-Version specularVersion(const brdf::BrdfModelInfo& info)
-{
-    Version version{1, 0, 0};
-    if (info.hasFresnel)
-        version = {1, info.fresnelVariant == FresnelVariant::Schlick1994Colored ? 7 : 1, 0};
-    if (info.model != SpecularModelType::GGX)
-        return version;
-    return std::max(version, info.numLobes > 1 ? items::kUnsupportedVersion
-                             : info.variant == base::SpecularModelVariant::Ross2005 ? Version{1, 7, 0}
-                                                                                    : Version{1, 5, 0});
-}
-
 /// Makes the items of all that lies below a coat.
 class BaseLayerBuilder
 {
@@ -198,7 +187,8 @@ private:
     {
         if (info_.fresnelVariant == FresnelVariant::SimpleFresnel)
             throw std::runtime_error("SimpleFresnel not supported in base layer");
-        ItemPointer model = makeItem(RepresentationKind::SpecularModel, specularVersion(info_));
+        ItemPointer model =
+            makeItem(RepresentationKind::SpecularModel, specularItemVersion(describeSpecularModel(info_)));
         setResource(*model, P::SpecularColor, specularColor_, svbrdf_.specularColorFactor);
         setResource(*model, P::SpecularNormal, find(P::SpecularNormal, P::DiffuseNormal));
         for (const P parameter : {P::SpecularLobes, P::SpecularFresnel, P::SpecularIor,

@@ -10,6 +10,7 @@
 #include "container/node_paths.h"
 #include "items/format_version_rules.h"
 #include "items/item_reading.h"
+#include "nodes/model_classes.h"
 #include "nodes/model_datasets.h"
 #include "nodes/representation_nodes.h"
 #include "nodes/standard_children.h"
@@ -25,32 +26,16 @@ using Kind = RepresentationKind;
 
 namespace {
 
-constexpr int32_t kAnyModel = -1;
-
-/// The node classes by what items say. Kinds that files can't hold have none.
+/// The node classes of all but specular and transmission models, which have several.
 constexpr struct
 {
     Kind kind;
     std::string_view typeKey;
-    int32_t model = kAnyModel;
 } kNodeClasses[] = {
     {Kind::CarPaint, container::ZelCarpaintNode::key},
     {Kind::Svbrdf, container::ZelSvbrdfNode::key},
     {Kind::Layered, container::ZelLayeredNode::key},
-    {Kind::DiffuseModel, container::ZelLambertDiffuseModelNode::key, base::DiffuseModelType::Lambert},
-    {Kind::SpecularModel, container::ZelGaussianSpecularModelNode::key, base::SpecularModelType::Gaussian},
-    {Kind::SpecularModel, container::ZelPhongSpecularModelNode::key, base::SpecularModelType::Phong},
-    {Kind::SpecularModel, container::ZelBlinnPhongSpecularModelNode::key,
-     base::SpecularModelType::BlinnPhong},
-    {Kind::SpecularModel, container::ZelWardSpecularModelNode::key, base::SpecularModelType::Ward},
-    {Kind::SpecularModel, container::ZelCookTorranceSpecularModelNode::key,
-     base::SpecularModelType::CookTorrance},
-    {Kind::SpecularModel, container::ZelGGXSpecularModelNode::key, base::SpecularModelType::GGX},
-    {Kind::TransmissionModel, container::ZelRefractiveDiracTransmissionModelNode::key,
-     base::TransmissionModelType::RefractiveDirac},
-    {Kind::TransmissionModel, container::ZelNonRefractiveDiracTransmissionModelNode::key,
-     base::TransmissionModelType::NonRefractiveDirac},
-    {Kind::TransmissionModel, container::ZelGGXTransmissionModelNode::key, base::TransmissionModelType::GGX},
+    {Kind::DiffuseModel, container::ZelLambertDiffuseModelNode::key},
     {Kind::TabulatedBrdf, container::ZelTabulatedBrdfNode::key},
     {Kind::FlakesBtf, container::ZelFlakesBtfNode::key},
     {Kind::ClearCoatFilter, container::ZelClearCoatFilterNode::key},
@@ -65,34 +50,36 @@ constexpr struct
     {Kind::DiffuseCompensationModel, container::ZelDiffuseCompensationModelNode::key},
     {Kind::SpecularCompensationModel, container::ZelSpecularCompensationModelNode::key},
     {Kind::SheenCompensationModel, container::ZelSheenCompensationModelNode::key},
-    {Kind::SheenModel, container::ZelCharlieSheenModelNode::key, base::SheenModelType::Charlie},
+    {Kind::SheenModel, container::ZelCharlieSheenModelNode::key},
 };
 
-int32_t getModel(const ZelRepresentationItem& item)
+/// Empty for a model that files don't hold.
+template <class Type, class Class, size_t count>
+std::string_view findTypeKey(const Class (&classes)[count], Type type)
 {
-    switch (item.kind) {
-    case Kind::DiffuseModel:
-        return readWord<base::DiffuseModelType>(item, "Model").value();
-    case Kind::SpecularModel:
-        return readWord<base::SpecularModelType>(item, "Model").value();
-    case Kind::TransmissionModel:
-        return readWord<base::TransmissionModelType>(item, "TransmissionModel").value();
-    case Kind::SheenModel:
-        return readWord<base::SheenModelType>(item, "Model").value();
-    default:
-        return kAnyModel;
-    }
+    const Class* found = nodes::findModelClass(classes, type.value());
+    return found ? found->typeKey : std::string_view();
 }
 
 } // namespace
 
 std::string_view itemTypeKey(const ZelRepresentationItem& item)
 {
-    const int32_t model = getModel(item);
-    if (item.kind == Kind::SpecularModel && model == base::SpecularModelType::Gaussian2)
-        ZEL_LOG(base::zelLogger, Error, "Gaussian2 model not intended for storage in Zel file");
-    const auto found = std::ranges::find_if(
-        kNodeClasses, [&](const auto& row) { return row.kind == item.kind && row.model == model; });
+    if (item.kind == Kind::SpecularModel) {
+        const auto type = readWord<base::SpecularModelType>(item, "Model");
+        if (type == base::SpecularModelType::Gaussian2)
+            ZEL_LOG(base::zelLogger, Error, "Gaussian2 model not intended for storage in Zel file");
+        return findTypeKey(nodes::kSpecularModelClasses, type);
+    }
+    if (item.kind == Kind::TransmissionModel)
+        return findTypeKey(nodes::kTransmissionModelClasses,
+                           readWord<base::TransmissionModelType>(item, "TransmissionModel"));
+    if ((item.kind == Kind::DiffuseModel &&
+         readWord<base::DiffuseModelType>(item, "Model") != base::DiffuseModelType::Lambert) ||
+        (item.kind == Kind::SheenModel &&
+         readWord<base::SheenModelType>(item, "Model") != base::SheenModelType::Charlie))
+        return {};
+    const auto found = std::ranges::find(kNodeClasses, item.kind, [](const auto& row) { return row.kind; });
     return found == std::end(kNodeClasses) ? std::string_view() : found->typeKey;
 }
 
