@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstring>
 #include <exception>
+#include <optional>
 #include <utility>
 
 #include "container/free_parts.h"
@@ -12,6 +13,17 @@
 
 namespace zel::container {
 namespace {
+
+/// Answers `otherwise` for an exception, which may not cross HDF5.
+template <class Result, class Run>
+Result guarded(Result otherwise, Run&& run) noexcept
+{
+    try {
+        return run();
+    } catch (const std::exception&) {
+        return otherwise;
+    }
+}
 
 /// What HDF5 keeps in the access list, unless the file is on disk.
 struct Image
@@ -43,10 +55,12 @@ struct OpenFile : H5FD_t
     }
     haddr_t allocate(hsize_t size);
     void release(haddr_t address, hsize_t size);
-    bool commit();
+    CommitResult commit();
+    CommitResult letGo();
 
     JournaledFile* changing = nullptr; ///< the bytes, if they may change
     bool isAccepted = false;           ///< by HDF5, which also closes what it couldn't open
+    bool isUnwritable = false;         ///< for HDF5, which has failed to write its last changes
     std::unique_ptr<FileBytes> bytes;
     MetadataCheck check;
     ByteRanges written;            ///< by HDF5, of the file's structure
@@ -57,7 +71,7 @@ struct OpenFile : H5FD_t
     bool isNew = true;
     uint32_t numTextBytes = 0;              ///< that texts have got since the file was new
     std::vector<H5F_sect_info_t> hdf5Parts; ///< free ones that HDF5 keeps for itself, for the next commit
-    bool* isCommitted = nullptr;            ///< tells whoever closes the file
+    std::optional<CommitResult>* result = nullptr; ///< tells whoever closes the file
 };
 
 haddr_t OpenFile::allocate(hsize_t size)
@@ -74,17 +88,31 @@ void OpenFile::release(haddr_t address, hsize_t size)
     end = freeParts.removeLast(end);
 }
 
-bool OpenFile::commit()
+CommitResult OpenFile::commit()
 {
+    if (!isAccepted)
+        return CommitResult::Done;
+    if (isUnwritable) // half of the changes may be here
+        return CommitResult::Unwritable;
     ByteRanges unused = freeParts;
     for (const H5F_sect_info_t& part : std::exchange(hdf5Parts, {}))
         unused.add(base_addr + part.addr, part.size);
     const std::vector<char> packed = packFreeParts(unused, numTextBytes);
     changing->writeWithCommit(end, packed.data(), packed.size());
     if (!changing->commit(end + packed.size()))
-        return false;
+        return CommitResult::NoRoom;
     changing->giveUp(end + packed.size(), std::move(unused));
-    return true;
+    return changing->isAtItsPlace() ? CommitResult::Done : CommitResult::Journaled;
+}
+
+/// Commits and closes the bytes. What HDF5 still asks for fails.
+CommitResult OpenFile::letGo()
+{
+    const CommitResult last = guarded(CommitResult::NoRoom, [&] { return commit(); });
+    changing = nullptr;
+    isAccepted = false;
+    bytes = copyFileBytes(nullptr, 0);
+    return last;
 }
 
 uint64_t countBytes(const ByteRanges& ranges)
@@ -105,17 +133,6 @@ const OpenFile& opened(const H5FD_t* file)
     return static_cast<const OpenFile&>(*file);
 }
 
-/// Answers `otherwise` for an exception, which may not cross HDF5.
-template <class Result, class Run>
-Result guarded(Result otherwise, Run&& run) noexcept
-{
-    try {
-        return run();
-    } catch (const std::exception&) {
-        return otherwise;
-    }
-}
-
 H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
 {
     return guarded<H5FD_t*>(nullptr, [&] {
@@ -131,9 +148,9 @@ H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
 herr_t close(H5FD_t* closing)
 {
     const std::unique_ptr<OpenFile> file(&opened(closing));
-    const bool isCommitted = guarded(false, [&] { return !file->isAccepted || file->commit(); });
-    if (file->isCommitted)
-        *file->isCommitted = isCommitted;
+    const CommitResult last = guarded(CommitResult::NoRoom, [&] { return file->commit(); });
+    if (file->result)
+        *file->result = last;
     return 0;
 }
 
@@ -166,6 +183,13 @@ herr_t write(H5FD_t* file, H5FD_mem_t kind, hid_t, haddr_t address, size_t size,
         return 0;
     });
 }
+
+/// HDF5 loses some memory whenever it reads damaged objects. It would complain about that on the host's
+/// stderr when the process ends.
+struct QuietEnd
+{
+    ~QuietEnd() { H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr); }
+};
 
 std::atomic<hid_t> registeredDriver{H5I_INVALID_HID};
 
@@ -209,7 +233,9 @@ hid_t registerDriver()
     // Free parts of any kind become one when they touch.
     for (H5FD_mem_t& kind : driver.fl_map)
         kind = H5FD_MEM_SUPER;
-    return registeredDriver = H5FDregister(&driver);
+    registeredDriver = H5FDregister(&driver);
+    static const QuietEnd quietEnd; // before HDF5's own end, which was set up earlier
+    return registeredDriver;
 }
 
 OpenFile& openFileOf(hid_t file)
@@ -219,22 +245,18 @@ OpenFile& openFileOf(hid_t file)
     return *static_cast<OpenFile*>(found);
 }
 
-/// What HDF5 has changed so far reaches the driver.
-OpenFile& flush(hid_t file)
+/// Whether all that HDF5 has changed is with the driver now. Only for a commit that follows at once: HDF5
+/// gives free parts to the next data.
+bool prepareCommit(hid_t file)
 {
-    requireHdf5(H5Fflush(file, H5F_SCOPE_GLOBAL));
-    return openFileOf(file);
-}
-
-/// Only for a commit that follows at once: HDF5 gives free parts to the next data.
-OpenFile& prepareCommit(hid_t file)
-{
-    OpenFile& open = flush(file);
+    if (H5Fflush(file, H5F_SCOPE_GLOBAL) < 0)
+        return false;
     const ssize_t count = H5Fget_free_sections(file, H5FD_MEM_DEFAULT, 0, nullptr);
-    open.hdf5Parts.resize(count > 0 ? count : 0);
+    std::vector<H5F_sect_info_t>& parts = openFileOf(file).hdf5Parts;
+    parts.resize(count > 0 ? count : 0);
     if (count > 0)
-        H5Fget_free_sections(file, H5FD_MEM_DEFAULT, open.hdf5Parts.size(), open.hdf5Parts.data());
-    return open;
+        H5Fget_free_sections(file, H5FD_MEM_DEFAULT, parts.size(), parts.data());
+    return true;
 }
 
 } // namespace
@@ -285,7 +307,8 @@ void reuseFreeParts(hid_t file)
 bool reserveRoom(hid_t file, uint64_t more)
 {
     const QuietHdf5 quiet;
-    return flush(file).changing->reserveRoom(more);
+    requireHdf5(H5Fflush(file, H5F_SCOPE_GLOBAL));
+    return openFileOf(file).changing->reserveRoom(more);
 }
 
 FileUse measureUse(hid_t file)
@@ -296,21 +319,28 @@ FileUse measureUse(hid_t file)
     return {open.end, free, open.numWritten + free - std::min(free, open.freeWhenOpened), open.numTextBytes};
 }
 
-bool commitChanges(hid_t file)
+CommitResult commitChanges(hid_t file)
 {
     const QuietHdf5 quiet;
-    OpenFile& open = prepareCommit(file);
+    if (!prepareCommit(file))
+        return CommitResult::Unwritable;
+    OpenFile& open = openFileOf(file);
     const PauseFromHdf5 pause;
     return open.commit();
 }
 
-bool closeChanged(Hdf5Handle file)
+// HDF5 keeps a file open for ever once it has failed to remove an object, and with it the lock.
+CommitResult closeFile(Hdf5Handle file)
 {
     const QuietHdf5 quiet;
-    bool isCommitted = false;
-    prepareCommit(file).isCommitted = &isCommitted;
+    if (H5Iis_valid(file) <= 0) // closed by the host's H5close
+        return CommitResult::Done;
+    OpenFile& open = openFileOf(file);
+    std::optional<CommitResult> result;
+    open.result = &result;
+    open.isUnwritable = open.isAccepted && !prepareCommit(file);
     file.close();
-    return isCommitted;
+    return result ? *result : open.letGo();
 }
 
 } // namespace zel::container

@@ -11,7 +11,7 @@ namespace zel::container {
 // damaged file refers to what lies nowhere, and writes past the buffer. This driver knows no such buffer.
 //
 // HDF5 has no journal, and after a write that failed it loses the file and ends the process. So all that it
-// writes goes to a JournaledFile, which refuses nothing, and only commitChanges brings it to the disk.
+// writes goes to a JournaledFile, which refuses nothing, and only a commit brings it to the disk.
 
 /// Makes files that are opened with this access list be read and written by the driver.
 herr_t useFileDriver(const Hdf5Handle& access);
@@ -38,12 +38,19 @@ void acceptChanges(hid_t file);
 /// Lets new data have the room that earlier ones left. To be called when the file has just been opened.
 void reuseFreeParts(hid_t file);
 
-// These throw when HDF5 can't write what it has changed, which only a damaged file brings about.
-
 /// Whether the disk has room for everything that was written since the last commit, and for `more` bytes.
+/// Throws when HDF5 can't write what it has changed, which only a damaged file brings about.
 bool reserveRoom(hid_t file, uint64_t more);
-/// Whether everything is on the disk now. Otherwise the file there is as it was after the last commit.
-bool commitChanges(hid_t file);
+
+/// What became of the changes. Unless they are on the disk, the file there is as it was after the last
+/// commit.
+enum class CommitResult {
+    Done,
+    Journaled,  ///< on the disk, but some wait behind the file's end until it is opened for writing again
+    NoRoom,     ///< not on the disk
+    Unwritable, ///< by HDF5, since the file is damaged
+};
+CommitResult commitChanges(hid_t file);
 /// How many bytes a file has, how many of them nobody uses, how many were written or became free since it was
 /// opened, and how many texts have got since it was packed, which HDF5 never frees.
 struct FileUse
@@ -51,7 +58,7 @@ struct FileUse
     uint64_t size, free, changed, texts;
 };
 FileUse measureUse(hid_t file);
-/// Commits the last changes, and closes the file whatever comes of it.
-bool closeChanged(Hdf5Handle file);
+/// Commits the last changes, if there can be any. Others may use the file afterwards, whatever comes of it.
+CommitResult closeFile(Hdf5Handle file);
 
 } // namespace zel::container

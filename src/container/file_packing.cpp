@@ -215,7 +215,7 @@ bool copyFile(hid_t source, const FileSettings& settings, const std::filesystem:
     if (!copyRights(settings.path, to) || !reserveRoom(target, use.size - use.free))
         return false;
     FileCopier(settings).copyMembers(root, Hdf5Handle(H5Gopen2(target, "/", H5P_DEFAULT)));
-    return closeChanged(std::move(target));
+    return closeFile(std::move(target)) == CommitResult::Done;
 }
 
 std::filesystem::path unfinishedPath(const std::filesystem::path& path)

@@ -90,8 +90,8 @@ bool GroupValues::mayGrow(const std::string& name, uint64_t numBytes)
 bool GroupValues::removeDataset(const std::string& name)
 {
     const QuietHdf5 quiet;
-    return mayWrite() && (!hasDataset(name) || H5Ldelete(group_, name.c_str(), H5P_DEFAULT) >= 0 ||
-                          failed(name, "HDF5 keeps the old one"));
+    return mayWrite() &&
+           (!hasDataset(name) || removeLink(group_, name) || failed(name, "HDF5 keeps the old one"));
 }
 
 bool GroupValues::replaceDataset(const std::string& name, hid_t type, hid_t space, hid_t creation,

@@ -1,7 +1,9 @@
 #include "container/hdf5_file.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 
 #include "container/file_driver.h"
 
@@ -50,11 +52,28 @@ Hdf5Handle makeFileAccess()
     return access;
 }
 
-Hdf5Handle requireOpened(hid_t id)
+/// Whether the file has a later format than the one that this library asks HDF5 for.
+bool hasNewerFormat(FileBytes& file)
+{
+    constexpr std::string_view kSignature = "\x89HDF\r\n\x1a\n";
+    constexpr char kNewest = 2;
+    char start[kSignature.size() + 1]; // a version follows
+    for (uint64_t address = 0; file.read(address, start, sizeof start);
+         address = std::max<uint64_t>(512, 2 * address)) // where HDF5 looks for it
+        if (std::string_view(start, kSignature.size()) == kSignature)
+            return start[kSignature.size()] > kNewest;
+    return false;
+}
+
+/// `openBytes` is for a file that HDF5 hasn't opened.
+template <class OpenBytes>
+Hdf5Handle requireOpened(hid_t id, OpenBytes&& openBytes)
 {
     Hdf5Handle file(id);
     if (!file)
-        throw std::runtime_error("File could not be opened");
+        throw std::runtime_error(hasNewerFormat(*openBytes())
+                                     ? "File could not be opened: HDF5 wrote it in a newer format than 1.8"
+                                     : "File could not be opened");
     return file;
 }
 
@@ -65,7 +84,9 @@ Hdf5Handle createHdf5File(const std::filesystem::path& path, hid_t creation)
     const QuietHdf5 quiet;
     const Hdf5Handle access = makeFileAccess();
     checkHdf5Status("Set HDF5 file driver", useFileDriver(access));
-    Hdf5Handle file = requireOpened(H5Fcreate(path.string().c_str(), H5F_ACC_EXCL, creation, access));
+    Hdf5Handle file(H5Fcreate(path.string().c_str(), H5F_ACC_EXCL, creation, access));
+    if (!file)
+        throw std::runtime_error("File could not be created");
     acceptChanges(file);
     return file;
 }
@@ -76,7 +97,8 @@ Hdf5Handle openHdf5File(const std::filesystem::path& path, bool readOnly)
     const Hdf5Handle access = makeFileAccess();
     checkHdf5Status("Set HDF5 file driver", useFileDriver(access));
     Hdf5Handle file =
-        requireOpened(H5Fopen(path.string().c_str(), readOnly ? H5F_ACC_RDONLY : H5F_ACC_RDWR, access));
+        requireOpened(H5Fopen(path.string().c_str(), readOnly ? H5F_ACC_RDONLY : H5F_ACC_RDWR, access),
+                      [&] { return openFileBytes(path.c_str()); });
     if (!readOnly) {
         acceptChanges(file);
         reuseFreeParts(file);
@@ -89,7 +111,8 @@ Hdf5Handle openHdf5Image(const void* image, size_t size)
     const QuietHdf5 quiet;
     const Hdf5Handle access = makeFileAccess();
     checkHdf5Status("Set HDF5 memory buffer", useFileDriver(access, image, size));
-    return requireOpened(H5Fopen("image in memory", H5F_ACC_RDONLY, access));
+    return requireOpened(H5Fopen("image in memory", H5F_ACC_RDONLY, access),
+                         [&] { return copyFileBytes(image, size); });
 }
 
 } // namespace zel::container

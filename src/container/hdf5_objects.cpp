@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
+#include <stdexcept>
 
 #include "base/logging.h"
 #include "base/names.h"
@@ -30,6 +32,26 @@ herr_t readObjectInfo(hid_t location, const std::string& name, hid_t linkAccess,
         std::memcpy(result.id.place.data(), place, size);
     }
     return status;
+}
+
+/// Whether HDF5 can remove the object and all below it. When it fails half-way, it never closes the file
+/// again, and it doesn't end where links lead in a circle of which the objects know nothing.
+bool canRemove(hid_t group, const std::string& name, std::set<ObjectInfo::Id>& known, int depth = 0)
+{
+    constexpr int kDeepest = 1000;
+    try {
+        const ObjectInfo info = objectInfo(group, name);
+        if (!known.insert(info.id).second || depth > kDeepest)
+            return info.numLinks > 1;
+        const Hdf5Handle object = openObject(group, info);
+        heapSize(object); // looks through all that belongs to the object
+        const auto canRemoveMember = [&](const Link& link) {
+            return link.type != H5L_TYPE_HARD || canRemove(object, link.name, known, depth + 1);
+        };
+        return info.type != H5O_TYPE_GROUP || std::ranges::all_of(listLinks(object), canRemoveMember);
+    } catch (const std::runtime_error&) {
+        return false;
+    }
 }
 
 } // namespace
@@ -118,16 +140,17 @@ bool moveLink(hid_t group, const std::string& name, hid_t target, const std::str
     return false;
 }
 
-bool canRemove(hid_t group, const std::string& name)
+bool removeLink(hid_t group, const std::string& name)
 {
-    const auto goOn = [](hid_t, const char*, const H5O_info_t*, void*) noexcept -> herr_t { return 0; };
-#if H5_VERSION_GE(1, 12, 0)
-    constexpr auto visit = H5Ovisit_by_name3;
-#else
-    constexpr auto visit = H5Ovisit_by_name2;
-#endif
-    return visit(group, name.c_str(), H5_INDEX_NAME, H5_ITER_NATIVE, goOn, nullptr, H5O_INFO_BASIC,
-                 H5P_DEFAULT) >= 0;
+    const QuietHdf5 quiet;
+    H5L_info_t info;
+    std::set<ObjectInfo::Id> known;
+    if (H5Lget_info(group, name.c_str(), &info, H5P_DEFAULT) < 0)
+        return false;
+    if (info.type == H5L_TYPE_HARD && !canRemove(group, name, known) &&
+        H5Oincr_refcount(Hdf5Handle(H5Oopen(group, name.c_str(), H5P_DEFAULT))) < 0)
+        return false;
+    return H5Ldelete(group, name.c_str(), H5P_DEFAULT) >= 0;
 }
 
 bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::function<bool()>& place)
@@ -137,13 +160,13 @@ bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::
     const std::string aside = base::makeUniqueChildName(
         name, [&](const std::string& other) { return H5Lexists(group, other.c_str(), H5P_DEFAULT) != 0; },
         ".");
-    if (!canRemove(group, name) || !moveLink(group, name, group, aside))
+    if (!moveLink(group, name, group, aside))
         return false;
     if (!place()) {
         moveLink(group, aside, group, name);
         return false;
     }
-    return H5Ldelete(group, aside.c_str(), H5P_DEFAULT) >= 0;
+    return removeLink(group, aside);
 }
 
 bool linkObject(hid_t group, const std::string& name, hid_t object, bool isTaken)

@@ -47,9 +47,9 @@ std::vector<Link> listLinks(hid_t group);
 /// Whether the link could get that place, which must be free. H5Lmove would crash once the link by which one
 /// of the groups was opened is gone, though others lead there.
 bool moveLink(hid_t group, const std::string& name, hid_t target, const std::string& newName);
-/// Whether HDF5 can read all objects behind a link. Otherwise it could neither remove them nor close the file
-/// afterwards.
-bool canRemove(hid_t group, const std::string& name);
+/// Whether the link is gone, and with it all to which no other link leads. Damaged objects stay in the file
+/// without a name.
+bool removeLink(hid_t group, const std::string& name);
 /// Whether `place` could give the name to an object. What has the name so far, if it `isTaken`, goes only
 /// when that has worked.
 bool replaceLink(hid_t group, const std::string& name, bool isTaken, const std::function<bool()>& place);

@@ -14,10 +14,25 @@ namespace {
 
 constexpr uint64_t kEndless = std::numeric_limits<uint64_t>::max() / 2;
 
+/// What a file begins with until its first commit.
+constexpr char kUncommitted[] = "zel.file.without.a.commit";
+
+bool hasNoContent(const FileDescriptor& file)
+{
+    char start[sizeof kUncommitted];
+    return file.size() == 0 || (file.read(0, start, sizeof start) && std::ranges::equal(start, kUncommitted));
+}
+
 } // namespace
 
+bool isNewFile(const std::filesystem::path& path)
+{
+    return !std::filesystem::exists(path) ||
+           (std::filesystem::is_regular_file(path) && hasNoContent(FileDescriptor(path, O_RDONLY)));
+}
+
 JournaledFile::JournaledFile(const std::filesystem::path& path, bool create)
-    : file_(path, create ? O_RDWR | O_CREAT | O_EXCL : O_RDWR)
+    : file_(path, create ? O_RDWR | O_CREAT : O_RDWR)
 {
     const auto lock = [&] {
         if (!file_.lock(true))
@@ -29,8 +44,16 @@ JournaledFile::JournaledFile(const std::filesystem::path& path, bool create)
         file_.open(path, O_RDWR);
         lock();
     }
-    if (create)
+    if (create) {
+        if (!hasNoContent(file_)) // somebody else has created it in the meantime
+            throw std::runtime_error("The file has content");
         uncommitted_ = std::filesystem::absolute(path);
+        freeReservedRoom(); // and what an earlier try has left
+        file_.write(0, kUncommitted, sizeof kUncommitted);
+        pages_[0] = {}; // waits in memory, so that only a commit takes the mark's place
+        giveUp(0, {});
+        return;
+    }
     size_ = file_.size();
     if (auto journal = readJournal(*this)) {
         pages_ = std::move(journal->pages);

@@ -10,6 +10,10 @@
 
 namespace zel::container {
 
+/// Whether there is nothing at that path, or a file without content: an empty one, or one whose process was
+/// killed before its first commit.
+bool isNewFile(const std::filesystem::path& path);
+
 /// A file on disk that changes as a whole or not at all. What is written can be read at once, and `commit`
 /// brings it to the disk. A process that is killed before that, or a disk without room, leaves the file as it
 /// was.
@@ -19,8 +23,8 @@ namespace zel::container {
 class JournaledFile : public FileBytes
 {
 public:
-    /// Opens a file, or creates one that isn't there yet; it goes again unless something is committed. Throws
-    /// std::runtime_error when that fails or others use the file.
+    /// Opens a file, or creates one where isNewFile says so; it goes again unless something is committed.
+    /// Throws std::runtime_error when that fails or others use the file.
     JournaledFile(const std::filesystem::path& path, bool create);
     ~JournaledFile() override;
 
@@ -39,6 +43,9 @@ public:
     bool reserveRoom(uint64_t more);
     /// Whether all that was written is on the disk for good, in a file of that size. If not, it still waits.
     bool commit(uint64_t size);
+    /// Otherwise the disk refused to write a part of the last commit to its place. The journal has it, and
+    /// stays until somebody opens the file anew; until then, no further commit works.
+    bool isAtItsPlace() const { return !hasUnfinishedJournal_; }
 
 private:
     Page& pageAt(uint64_t address);

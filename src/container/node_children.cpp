@@ -1,6 +1,7 @@
 // How the links of a node's group become its children, and how they are made and removed.
 
 #include <algorithm>
+#include <map>
 #include <stdexcept>
 
 #include "base/logging.h"
@@ -105,8 +106,19 @@ ZelBaseNode::Positions& ZelBaseNode::positions(bool byCreationOrder) const
     if (positions)
         return *positions;
     Positions listed;
-    if (byCreationOrder || file_->isOnDemand())
-        listed.members = listMembers(byCreationOrder);
+    if (byCreationOrder) {
+        // The known ones are ordered. Listed anew, HDF5 would let objects pass whose damage it found before.
+        listed.members = this->positions(false).members;
+        const QuietHdf5 quiet;
+        if (listed.members.size() > 1 && recordsCreationOrder(group_)) {
+            std::map<std::string_view, int64_t> order;
+            const std::vector<Link> links = listLinks(group_);
+            for (const Link& link : links)
+                order[link.name] = link.creationOrder;
+            std::ranges::stable_sort(listed.members, {}, [&](const Member& m) { return order[m.name]; });
+        }
+    } else if (file_->isOnDemand())
+        listed.members = listMembers(false);
     else // where links have other names than the children, the loader has listed them
         for (const auto& [name, child] : children_) {
             listed.members.push_back({name});
@@ -217,7 +229,7 @@ bool ZelBaseNode::removeChild(std::string_view childName)
     if (!mayWrite() || !isLinkedByName(name))
         return false;
     const QuietHdf5 quiet;
-    if (!canRemove(group_, name) || H5Ldelete(group_, name.c_str(), H5P_DEFAULT) < 0)
+    if (!removeLink(group_, name))
         return false;
     forgetChild(name);
     return true;

@@ -11,6 +11,7 @@
 #include "container/file_packing.h"
 #include "container/format_version.h"
 #include "container/hdf5_file.h"
+#include "container/journaled_file.h"
 #include "container/material_node.h"
 #include "container/tree_loader.h"
 
@@ -40,9 +41,9 @@ ZelFile::ZelFile(const std::filesystem::path& path, bool readOnly, bool onDemand
     ZEL_LOG(base::zelLogger, Info, "Opening Zel file" << quotePathForMessage(path, false));
     try {
         lock_ = acquireFileLock(path, readOnly);
-        const bool isNew = !std::filesystem::exists(path);
-        if (isNew && readOnly)
+        if (readOnly && !std::filesystem::exists(path))
             throw std::runtime_error("Tried to create new read-only file.");
+        const bool isNew = !readOnly && isNewFile(path);
         const QuietHdf5 quiet;
         settings_ = std::make_unique<FileSettings>(readOnly, path);
         open(isNew ? createHdf5File(path) : openHdf5File(path, readOnly), rootNameFor(path), isNew);
@@ -79,9 +80,7 @@ ZelFile::~ZelFile()
     try {
         const bool hasChanged = isChanging && settings_->numWrites > 0;
         const bool isLooselyPacked = hasChanged && container::isLooselyPacked(hdf5File_);
-        if (isChanging && !closeChanged(std::move(hdf5File_)))
-            reportFullDisk();
-        else if (isLooselyPacked)
+        if (report(closeFile(std::move(hdf5File_))) && isLooselyPacked)
             packFile(settings_->path);
     } catch (...) {
     }
@@ -130,7 +129,7 @@ void ZelFile::releaseNodes()
 void ZelFile::close()
 {
     releaseNodes();
-    hdf5File_.close();
+    closeFile(std::move(hdf5File_));
     lock_ = {};
 }
 
@@ -207,20 +206,34 @@ void ZelFile::writeVersion(const Version& version)
 
 bool ZelFile::reserveRoom()
 {
-    return container::reserveRoom(hdf5File_, kSpareRoom) || reportFullDisk();
+    return container::reserveRoom(hdf5File_, kSpareRoom) || report(CommitResult::NoRoom);
 }
 
 bool ZelFile::commit()
 {
-    return commitChanges(hdf5File_) || reportFullDisk();
+    return report(commitChanges(hdf5File_));
 }
 
-bool ZelFile::reportFullDisk() const
+bool ZelFile::report(CommitResult result) const
 {
-    ZEL_LOG(base::zelLogger, Error,
-            "Zel file" << quotePathForMessage(settings_->path, true)
-                       << ": The disk has no room for the changes");
-    return false;
+    const auto path = [&] { return quotePathForMessage(settings_->path, true); };
+    switch (result) {
+    case CommitResult::Done:
+        break;
+    case CommitResult::Journaled:
+        ZEL_LOG(base::zelLogger, Warning,
+                "Zel file" << path() << ": The disk refuses some of the changes. They wait behind the file's "
+                           << "end until it is opened for writing again");
+        break;
+    case CommitResult::NoRoom:
+        ZEL_LOG(base::zelLogger, Error, "Zel file" << path() << ": The disk has no room for the changes");
+        return false;
+    case CommitResult::Unwritable:
+        ZEL_LOG(base::zelLogger, Error,
+                "Zel file" << path() << ": The file is damaged, and HDF5 can't write the changes");
+        return false;
+    }
+    return true;
 }
 
 std::shared_ptr<const ColorSpecCacheEntry> ZelFile::findColorSpecCacheEntry(const std::string& path) const

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "container/color_spec_cache_entry.h"
+#include "container/file_driver.h"
 #include "container/file_lock.h"
 #include "container/held_values.h"
 #include "container/node.h"
@@ -80,7 +81,8 @@ private:
 
     void open(Hdf5Handle file, const std::string& rootName, bool isNew);
     void writeVersion(const Version& version);
-    bool reportFullDisk() const;
+    /// Whether the changes are on the disk. Logs what went wrong.
+    bool report(CommitResult result) const;
     ZelBaseNode* keep(std::unique_ptr<ZelBaseNode> node);
     /// The node and, in a file opened on demand, those that were made for other ways to its group.
     std::vector<ZelBaseNode*> nodesOfGroup(ZelBaseNode& node);

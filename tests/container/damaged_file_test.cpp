@@ -4,6 +4,7 @@
 #include <fstream>
 #include <functional>
 #include <set>
+#include <sstream>
 
 #include "container/node_walk.h"
 #include "container/zel_file.h"
@@ -139,6 +140,49 @@ TEST(DamagedFile, TreesWithEndlesslyManyOrLongPathsStaySmall)
         }
 }
 
+TEST(DamagedFile, UnreadableGroupsHideNoOthers)
+{
+    ZelFileBuilder builder;
+    for (const char* name : {"c", "b", "a"})
+        builder.group("list").group(name);
+    for (int i = 0; i < 7; ++i) // the first group has to continue its header elsewhere
+        builder.group("list").group("c").attribute("number " + std::to_string(i), i);
+    std::string image = builder.image();
+    const size_t rest = image.rfind("OCHK", image.find("number 6"));
+    ASSERT_NE(rest, std::string::npos);
+    image.replace(rest, 4, "lost");
+    for (const bool onDemand : {false, true}) {
+        ZelFile file(image.data(), image.size(), onDemand);
+        ASSERT_TRUE(file.isUsable());
+        const ZelBaseNode& list = *file.root()->getChild("list");
+        ASSERT_EQ(list.getNumChildren(), 2);
+        EXPECT_EQ(list.getChildByIndex(0, true), list.getChild("b")) << onDemand;
+        EXPECT_EQ(list.getChildByIndex(1, true), list.getChild("a")) << onDemand;
+    }
+}
+
+/// HDF5 fails to remove such a group, and would then never close the file.
+TEST(DamagedFile, OthersMayUseTheFileAfterwards)
+{
+    ZelFileBuilder builder;
+    for (int i = 0; i < 12; ++i) // the links lie in a heap, with a list of what is free there
+        builder.group("old").set("value " + std::to_string(i), i);
+    std::string image = builder.image();
+    image.replace(image.find("FSHD"), 4, "lost");
+    test::TemporaryFolder folder;
+    const auto path = folder / "damaged.zel";
+    std::ofstream(path, std::ios::binary) << image;
+    {
+        ZelFile file(path, false, false);
+        ASSERT_TRUE(file.isUsable());
+        file.root()->createChild("old", "org.zelmd.Regular", true);
+        file.root()->createChild("new", "org.zelmd.Regular", true);
+    }
+    ZelFile file(path, false, false);
+    ASSERT_TRUE(file.isUsable());
+    EXPECT_NE(file.root()->getChild("new"), nullptr);
+}
+
 TEST(DamagedFile, UnreadableTypesAreRegularNodes)
 {
     ZelFileBuilder builder;
@@ -177,8 +221,15 @@ TEST(DamagedFile, WhatIsNoFileIsRefused)
         const auto path = folder / "damaged.zel";
         std::ofstream(path, std::ios::binary) << bytes;
         EXPECT_FALSE(ZelFile(path, true, false).isUsable()) << name;
-        EXPECT_EQ(log.take(), Paths{"error: Zel file \"" + path.string() + "\": File could not be opened"})
-            << name;
+        const Paths reason{"error: Zel file \"" + path.string() + "\": File could not be opened"};
+        EXPECT_EQ(log.take(), reason) << name;
+        if (bytes.empty())
+            continue; // for writing, that is a new file
+        EXPECT_FALSE(ZelFile(path, false, false).isUsable()) << name;
+        EXPECT_EQ(log.take(), reason) << name;
+        std::ostringstream left;
+        left << std::ifstream(path, std::ios::binary).rdbuf();
+        EXPECT_EQ(left.str(), bytes) << name;
     }
 }
 

@@ -7,6 +7,8 @@
 
 #include "container/material_node.h"
 #include "container/zel_file.h"
+#include "support/captured_log.h"
+#include "support/temporary_folder.h"
 #include "support/zel_file_builder.h"
 
 // Files that other programs wrote, and the same ones damaged where HDF5 1.10 would crash or never end.
@@ -131,6 +133,24 @@ TEST(ForeignFile, IsReadWholeOrRefused)
         std::vector<std::string> words;
         EXPECT_TRUE(fabric->readStringListDataset("Words", words)) << name;
         EXPECT_EQ(words, (std::vector<std::string>{"Woven", "Wool"})) << name;
+    }
+}
+
+TEST(ForeignFile, FormatsAfterThatOfVersion18AreTheReason)
+{
+    const test::TemporaryFolder folder;
+    const std::string path = folder / "new.zel";
+    {
+        const Hdf5Handle access(H5Pcreate(H5P_FILE_ACCESS));
+        H5Pset_libver_bounds(access, H5F_LIBVER_V110, H5F_LIBVER_LATEST);
+        ASSERT_TRUE(Hdf5Handle(H5Fcreate(path.c_str(), H5F_ACC_EXCL, H5P_DEFAULT, access)));
+    }
+    for (const bool readOnly : {false, true}) {
+        test::CapturedLog log;
+        EXPECT_FALSE(ZelFile(path, readOnly, false).isUsable());
+        EXPECT_EQ(log.take(), std::vector<std::string>{
+                                  "error: Zel file \"" + path +
+                                  "\": File could not be opened: HDF5 wrote it in a newer format than 1.8"});
     }
 }
 

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,6 +26,10 @@ namespace {
 
 /// How many writes go well before one fails.
 int numGoodWrites = -1;
+/// Whether no write goes well once a journal is on the disk.
+bool doWritesEndWithJournal = false;
+/// After how many writes the process is killed.
+int numWritesOfLife = -1;
 /// Whether the system may still hold back what was written, and whether it did so when a journal was ended.
 bool isUnsynced = false, wasJournalEndedUnsynced = false;
 
@@ -37,8 +42,12 @@ extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t address
         errno = EIO;
         return -1;
     }
-    if (std::string_view(static_cast<const char*>(from), size).starts_with("zel.journal.end"))
+    if (numWritesOfLife >= 0 && numWritesOfLife-- == 0)
+        _exit(1);
+    if (std::string_view(static_cast<const char*>(from), size).starts_with("zel.journal.end")) {
         wasJournalEndedUnsynced |= isUnsynced;
+        numGoodWrites = doWritesEndWithJournal ? 0 : numGoodWrites;
+    }
     isUnsynced = true;
     return syscall(SYS_pwrite64, file, from, size, address);
 }
@@ -171,6 +180,30 @@ TEST(FullDisk, AWriteThatFailsNeverLeavesHalfACommit)
     }
 }
 
+TEST(FullDisk, TellsWhatCouldntBeWrittenToItsPlace)
+{
+    const test::TemporaryFolder folder;
+    const auto path = folder / "file.zel";
+    ZelFile(path, false, false).root()->writeDataset("number", std::array{1}.data());
+    CapturedLog log;
+    doWritesEndWithJournal = true;
+    {
+        ZelFile file(path, false, false);
+        EXPECT_TRUE(file.root()->writeDataset("number", std::array{2}.data()));
+        log.take();
+        EXPECT_TRUE(file.commit());
+        EXPECT_EQ(log.take(), std::vector<std::string>{
+                                  "warning: Zel file \"" + path.string() +
+                                  "\": The disk refuses some of the changes. They wait behind the file's end "
+                                  "until it is opened for writing again"});
+    }
+    doWritesEndWithJournal = false;
+    numGoodWrites = -1;
+    int number = 0;
+    EXPECT_TRUE(ZelFile(path, false, false).root()->readIntDataset("number", &number, 1));
+    EXPECT_EQ(number, 2);
+}
+
 /// The next session would otherwise write over data that were to go.
 TEST(FullDisk, PartsAreListedAsFreeOnlyByACommit)
 {
@@ -265,6 +298,27 @@ TEST(InterruptedCommit, IsFinishedByWhoeverOpensTheFile)
     // A journal that isn't whole was never needed.
     writeBytes(path, before + journaled.substr(interrupted.size() + 1));
     EXPECT_EQ(ZelFile(path, true, false).root()->listDatasetNames(), std::vector<std::string>{"old"});
+}
+
+TEST(NewFile, CanBeBegunAnewWhereverItsProcessWasKilled)
+{
+    const test::TemporaryFolder folder;
+    const auto path = folder / "file.zel";
+    int status = -1;
+    for (int numWrites = 0; status != 0; ++numWrites) {
+        ASSERT_LT(numWrites, 100);
+        const pid_t process = fork();
+        if (process == 0) {
+            numWritesOfLife = numWrites;
+            _exit(ZelFile(path, false, false).isUsable() ? 0 : 2);
+        }
+        waitpid(process, &status, 0);
+        EXPECT_TRUE(ZelFile(path, false, false).isUsable()) << numWrites;
+        EXPECT_TRUE(ZelFile(path, true, false).isUsable()) << numWrites;
+        std::filesystem::remove(path);
+    }
+    writeBytes(path, "");
+    EXPECT_TRUE(ZelFile(path, false, false).isUsable()) << "an empty file";
 }
 
 TEST(LongLife, RoomThatOneSessionFreesIsUsedByTheNext)
