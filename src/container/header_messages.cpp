@@ -54,12 +54,15 @@ private:
             isSound = takeBits(2, 8 * size);
             break;
         case Float: {
+            constexpr uint64_t kLargestExponent = 20;
             const auto isInside = [&](uint64_t first, uint64_t count) { return first + count <= 8 * size; };
             isSound = takeBits(2, 8 * size) && isInside(details >> 8 & 255, 1);
             const uint64_t exponent = fields_.take(1), exponentSize = fields_.take(1);
             const uint64_t mantissa = fields_.take(1), mantissaSize = fields_.take(1);
-            isSound = isSound && exponentSize <= 64 && isInside(exponent, exponentSize) &&
-                      isInside(mantissa, mantissaSize);
+            // HDF5 shifts the mantissa in as many bits as the exponent lets it reach.
+            isSound = isSound && isInside(exponent, exponentSize) && isInside(mantissa, mantissaSize) &&
+                      exponentSize <= kLargestExponent &&
+                      mantissaSize < ((uint64_t{1} << exponentSize) / 8 + 1) * 8;
             fields_.skip(4);
             break;
         }
@@ -283,11 +286,9 @@ uint64_t findShared(std::string_view message, const FieldSizes& sizes)
 
 bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, const FieldSizes& sizes)
 {
-    constexpr unsigned kMayBeShared = 64;
     StoredFields fields(message);
-    if ((flags & (kIsShared | kMayBeShared)) != 0 && kind != MessageKind::None && !canBeShared(kind))
-        return false;
-    if ((flags & kIsShared) != 0 && kind != MessageKind::None)
+    // HDF5 forgets to remove the flag when a message of another kind gets the place of a shared one.
+    if ((flags & kIsShared) != 0 && canBeShared(kind))
         return readReference(fields, sizes).has_value();
     bool isSound = true;
     switch (kind) {

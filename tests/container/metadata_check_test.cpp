@@ -54,6 +54,10 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
     const auto integer = [&](int size, int bits) {
         return number(16, 4) + number(size, 4) + number(0, 2) + number(bits, 2);
     };
+    const auto floating = [&](int exponentBits, int mantissaBits) {
+        return std::string("\x11\x20\x1f\0", 4) + number(4, 4) + number(0, 2) + number(32, 2) + '\x17' +
+               char(exponentBits) + '\0' + char(mantissaBits) + number(127, 4);
+    };
     const auto array = [&](int extent) {
         return number(42, 4) + number(8, 4) + number(1, 4) + number(extent, 8);
     };
@@ -76,6 +80,9 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
         {"integer", kType, integer(4, 32), true},
         {"integer with more bits than bytes", kType, integer(4, 255), false},
         {"integer without bits", kType, integer(4, 0), false},
+        {"float", kType, floating(8, 23), true},
+        {"float with more bits than bytes", kType, floating(8, 40), false},
+        {"float whose exponent doesn't reach across its mantissa", kType, floating(3, 23), false},
         {"type of a later version", kType, number(0x50, 12), true},
         {"array", kType, array(2) + integer(4, 32), true},
         {"array with more values than bytes", kType, array(3) + integer(4, 32), false},
@@ -89,11 +96,15 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
         {"continuation without room for a message", kContinuation, place(200, 3), false},
         {"text without an end", MessageKind::Comment, "endless!", false},
     };
-    for (const auto& [name, kind, message, isAccepted] : cases) {
+    const auto accepts = [&](MessageKind kind, const std::string& message, int flags) {
         const std::string header = number(1, 2) + number(1, 6) + number(int(message.size()) + 8, 8) +
-                                   number(int(kind), 2) + number(int(message.size()), 6) + message;
-        EXPECT_EQ(MetadataCheck().accepts({0, header, true}, *file, 0), isAccepted) << name;
-    }
+                                   number(int(kind), 2) + number(int(message.size()), 2) + number(flags, 4) +
+                                   message;
+        return MetadataCheck().accepts({0, header, true}, *file, 0);
+    };
+    for (const auto& [name, kind, message, isAccepted] : cases)
+        EXPECT_EQ(accepts(kind, message, 0), isAccepted) << name;
+    EXPECT_TRUE(accepts(kContinuation, place(200, 64), kIsShared)) << "in the place of a shared message";
 }
 
 TEST(MetadataCheck, KnowsTheRestOfAHeader)
