@@ -12,8 +12,28 @@
 #include "support/temporary_folder.h"
 #include "support/zel_file_builder.h"
 
+// They are there under the address sanitizer.
+extern "C" void __lsan_disable() __attribute__((weak));
+extern "C" void __lsan_enable() __attribute__((weak));
+
 namespace zel::container {
 namespace {
+
+/// HDF5 loses some memory when it can't read the rest of a header.
+class LeaksOfHdf5
+{
+public:
+    LeaksOfHdf5()
+    {
+        if (__lsan_disable)
+            __lsan_disable();
+    }
+    ~LeaksOfHdf5()
+    {
+        if (__lsan_enable)
+            __lsan_enable();
+    }
+};
 
 using test::GroupBuilder;
 using test::ZelFileBuilder;
@@ -142,6 +162,7 @@ TEST(DamagedFile, TreesWithEndlesslyManyOrLongPathsStaySmall)
 
 TEST(DamagedFile, UnreadableGroupsHideNoOthers)
 {
+    const LeaksOfHdf5 leaks;
     ZelFileBuilder builder;
     for (const char* name : {"c", "b", "a"})
         builder.group("list").group(name);
