@@ -29,10 +29,12 @@ public:
     }
 
     /// By links, and by paths in texts. Other materials can only link to resources: going through all that
-    /// thousands of them hold would take seconds.
-    void addLinks(const ZelBaseNode& material)
+    /// thousands of them hold would take seconds. What the `unused` nodes name doesn't count.
+    void addLinks(const ZelBaseNode& material, const std::set<const ZelBaseNode*>& unused)
     {
         walkNodes(*material.file()->root(), [&](const ZelBaseNode& node) {
+            if (unused.contains(&node))
+                return false;
             const auto* other = dynamic_cast<const ZelMaterialNode*>(&node);
             if (other && other->id() != material.id()) {
                 if (const auto* resources = other->findResources())
@@ -40,8 +42,13 @@ public:
                 return false;
             }
             addSoftLinks(node);
+            if (node.isResource()) { // thousands of which may hold nothing but texels
+                add(resolveLinkDataset(node, "NodeSupersededBy"));
+                return true;
+            }
             for (const std::string& dataset : node.listDatasetNames())
                 addTexts(node, dataset);
+            const QuietHdf5 quiet;
             forEachAttribute(node.group(), [&](hid_t, hid_t type) {
                 mayRefer_ |= H5Tdetect_class(type, H5T_REFERENCE) > 0;
             });
@@ -49,10 +56,13 @@ public:
         });
     }
 
+    bool containNode(const ZelBaseNode& node) const { return named_.contains(node.id()); }
+
     /// The resource itself, one around it, or anything in it. The collection of a scope names all that it
     /// holds, and so doesn't count, unless another material has it too.
     bool contain(const ZelBaseNode& resource) const
     {
+        const QuietHdf5 quiet;
         for (const ZelBaseNode* node = &resource; node && node->isResource(); node = node->parent())
             if (objectInfo(node->group(), ".").numLinks > 1 ||
                 (node->parent()->isResource() && named_.contains(node->id())))
@@ -91,7 +101,6 @@ private:
 
     bool containAnyIn(const ZelBaseNode& node) const
     {
-        const QuietHdf5 quiet;
         return std::ranges::any_of(listLinks(node.group()), [&](const Link& link) {
             if (link.type != H5L_TYPE_HARD)
                 return false;
@@ -104,7 +113,7 @@ private:
     bool mayRefer_ = false; ///< to anything
 };
 
-/// Whether the resource can go once its neighbours that are `unused` do. Locations refer to members of a list
+/// Whether the folder of resources can go with those that are `unused`. Locations refer to members of a list
 /// by number, so these go together.
 bool isLeftEmpty(const ZelBaseNode& folder, const std::set<const ZelBaseNode*>& unused)
 {
@@ -128,35 +137,48 @@ std::vector<ZelResourceNode*> listReferencedResources(ZelBaseNode& node)
     return resources;
 }
 
-void removeUnreferencedResources(std::vector<ZelResourceNode*> resources, ZelBaseNode& material)
+void removeUnreferencedResources(const std::vector<ZelResourceNode*>& resources, ZelBaseNode& material)
 {
     NamedObjects named;
-    const auto keepNamed = [&] {
-        std::erase_if(resources, [&](const ZelResourceNode* resource) {
-            return !resource->parent() || !resource->parent()->isResource() ||
-                   resource->name() == kCarPaintSize.name || named.contain(*resource);
-        });
-        return !resources.empty();
-    };
     named.addLookups(material);
-    if (!keepNamed())
-        return;
-    if (std::ranges::any_of(
-            resources, [](auto* resource) { return !resource->template findAncestor<ZelMaterialNode>(); }))
-        named.addLookups(*material.file()->root());
-    named.addLinks(material);
-    if (!keepNamed())
-        return;
-
     std::set<const ZelBaseNode*> unused;
-    for (const ZelBaseNode* node : resources)
-        do
-            unused.insert(node);
-        while ((node = node->parent()) && isLeftEmpty(*node, unused));
+    for (const ZelResourceNode* resource : resources)
+        if (resource->parent() && resource->parent()->isResource() && !named.containNode(*resource) &&
+            resource->name() != kCarPaintSize.name)
+            unused.insert(resource);
+    if (unused.empty())
+        return;
+    if (std::ranges::any_of(unused,
+                            [](auto* node) { return !node->template findAncestor<ZelMaterialNode>(); }))
+        named.addLookups(*material.file()->root());
+    for (size_t count = 0; count != unused.size();) { // one that stays may name another
+        count = unused.size();
+        named.addLinks(material, unused);
+        std::erase_if(unused, [&](const ZelBaseNode* resource) { return named.contain(*resource); });
+    }
+
+    for (std::set<const ZelBaseNode*> nodes = unused, folders; !nodes.empty(); nodes = std::move(folders)) {
+        folders.clear();
+        for (const ZelBaseNode* node : nodes)
+            folders.insert(node->parent());
+        std::erase_if(folders, [&](const auto* folder) { return !isLeftEmpty(*folder, unused); });
+        unused.insert(folders.begin(), folders.end());
+    }
     for (const ZelBaseNode* node : std::set(unused))
         if (ZelBaseNode* folder = node->parent();
             folder && !unused.contains(folder) && !folder->isEnumeration())
             folder->removeChild(node->name());
+}
+
+bool areNamedByLinks(const std::vector<const ZelResourceNode*>& resources)
+{
+    NamedObjects named;
+    std::set<const ZelMaterialNode*> materials;
+    for (const ZelResourceNode* resource : resources)
+        if (const auto* material = resource->findAncestor<ZelMaterialNode>();
+            material && materials.insert(material).second)
+            named.addLinks(*material, {});
+    return std::ranges::any_of(resources, [&](const auto* resource) { return named.contain(*resource); });
 }
 
 } // namespace zel::container

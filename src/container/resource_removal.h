@@ -15,6 +15,10 @@ std::vector<ZelResourceNode*> listReferencedResources(ZelBaseNode& node);
 
 /// Removes those of the resources that nothing in the file names any more: no look-up, of whatever class, no
 /// link, no path in any text.
-void removeUnreferencedResources(std::vector<ZelResourceNode*> resources, ZelBaseNode& material);
+void removeUnreferencedResources(const std::vector<ZelResourceNode*>& resources, ZelBaseNode& material);
+
+/// Whether anybody names one of the resources in another way than by a look-up, which finds it in the file's
+/// resources as well as in its material's.
+bool areNamedByLinks(const std::vector<const ZelResourceNode*>& resources);
 
 } // namespace zel::container

@@ -216,11 +216,11 @@ bool writeExampleSpectra(const color::SpectrumArray& spectra, ZelMaterialNode& m
 std::optional<Version> store(ZelRepresentationItem& item, ZelMaterialNode& material, bool inProgress,
                              ResourceLookupMap& map)
 {
-    auto replaced = container::listReferencedResources(material);
+    const auto replaced = container::listReferencedResources(material);
     const auto version = replaceRepresentation(item, material, inProgress, map);
     if (!version)
         return std::nullopt;
-    container::removeUnreferencedResources(std::move(replaced), material);
+    container::removeUnreferencedResources(replaced, material);
     material.file()->updateFileVersion();
     return material.file()->commit() ? version : std::nullopt;
 }
@@ -237,7 +237,7 @@ bool store(ZelMaterialItem& item, container::ZelFile& file, std::string_view nam
     if (!material)
         return false;
 
-    auto replaced = container::listReferencedResources(*material);
+    const auto replaced = container::listReferencedResources(*material);
     const std::vector<ZelRepresentationItem*> items = listInStoreOrder(item);
     resolveDuplicateResourceLocations(items);
     size_t numStored = 0;
@@ -250,7 +250,7 @@ bool store(ZelMaterialItem& item, container::ZelFile& file, std::string_view nam
     if (numStored == 0 && !items.empty())
         return false;
     created.release();
-    container::removeUnreferencedResources(std::move(replaced), *material);
+    container::removeUnreferencedResources(replaced, *material);
     const bool isStored = numStored == items.size() && (inProgress || putInOrder(item, *material)) &&
                           writeExampleSpectra(item.exampleSpectra, *material);
     file.updateFileVersion();

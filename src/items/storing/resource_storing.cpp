@@ -7,6 +7,7 @@
 #include "container/node_editing.h"
 #include "container/node_paths.h"
 #include "container/resource_locations.h"
+#include "container/resource_removal.h"
 #include "container/zel_file.h"
 #include "items/item_reading.h"
 #include "items/resource_reading.h"
@@ -247,22 +248,33 @@ private:
     /// Moves the textures to the file's resources. Each keeps its path, by which all look-ups still find it.
     static bool shareStoredResource(const Resource& resource, ZelResourceLookupOperatorNode& lookup)
     {
-        Locations locations;
+        std::vector<const ZelResourceNode*> textures;
+        std::set<container::ZelRepresentationNode*> users;
         for (const Resource::Plane& plane : resource.planes) {
             const auto holders = findHolders(plane, *lookup.file());
             const auto single = std::ranges::find(holders, size_t{1}, &HeldValues::Holders::size);
             const auto* texture =
                 single == holders.end() ? nullptr : dynamic_cast<const ZelResourceNode*>(single->front());
-            const auto users = texture ? nodes::findReferencingResourceLookups(*texture)
-                                       : std::vector<ZelResourceLookupOperatorNode*>();
-            if (!texture || !relocateResourceNode(*texture, lookup, locations.emplace_back()))
+            if (!texture)
                 return false;
-            for (const ZelResourceLookupOperatorNode* user : users)
-                raiseVersion(user->findAncestor<container::ZelRepresentationNode>());
-            HeldValues& heldValues = lookup.file()->heldValues();
-            heldValues.add(plane.levels, {container::resolveResourceLocation(lookup, locations.back())});
+            textures.push_back(texture);
+            for (const auto* user : nodes::findReferencingResourceLookups(*texture))
+                users.insert(user->findAncestor<container::ZelRepresentationNode>());
         }
-        return lookup.writeStringList("ResourceLocations", locations) && wouldReadResource(lookup, resource);
+        if (container::areNamedByLinks(textures))
+            return false;
+        Locations locations;
+        size_t numMoved = 0;
+        for (; numMoved < textures.size(); ++numMoved) {
+            if (!relocateResourceNode(*textures[numMoved], lookup, locations.emplace_back()))
+                break;
+            lookup.file()->heldValues().add(resource.planes[numMoved].levels,
+                                            {container::resolveResourceLocation(lookup, locations.back())});
+        }
+        if (numMoved > 0)
+            std::ranges::for_each(users, raiseVersion);
+        return numMoved == textures.size() && lookup.writeStringList("ResourceLocations", locations) &&
+               wouldReadResource(lookup, resource);
     }
 
     /// `path` becomes that of the texture.

@@ -331,19 +331,25 @@ TEST(ResourceStoring, MaterialsShareATextureWhereBothFindIt)
         bool isOneStore;
         const char* taken; ///< a texture that is there already
         bool isShared;
+        bool isLinked = false; ///< by another program, which finds it where it was
     };
-    for (const auto& [name, resource, isOneStore, taken, isShared] : {
+    for (const auto& [name, resource, isOneStore, taken, isShared, isLinked] : {
              Case{"texture", texture, true, "", true},
              Case{"value", value, true, "", false},
              Case{"another store", texture, false, "", false},
              Case{"hidden from the second material", texture, true,
                   "@Materials/Silk/@Resources/SpecularModel/Lobes", false},
+             Case{"linked", texture, true, "", false, true},
          }) {
         SCOPED_TRACE(name);
         struct TwoMaterials : test::ZelFileBuilder
         {
-            explicit TwoMaterials(const std::string& taken)
+            TwoMaterials(const std::string& taken, bool isLinked)
             {
+                if (isLinked)
+                    group("Favourites")
+                        .softLink("texture",
+                                  "/org.zelmd.Materials/Fabric/org.zelmd.Resources/SpecularModel/Lobes");
                 for (const char* material : {"Fabric", "Silk"})
                     test::MaterialBuilder(*this, material).addSvbrdf();
                 if (taken.empty())
@@ -355,7 +361,7 @@ TEST(ResourceStoring, MaterialsShareATextureWhereBothFindIt)
                     .set("Data", Floats{7}, {1, 1, 1});
             }
         };
-        test::OpenedFile file{TwoMaterials(taken)};
+        test::OpenedFile file{TwoMaterials(taken, isLinked)};
         ResourceLookupMap map, otherMap;
         for (const char* material : {"Fabric", "Silk"}) {
             const std::string path = std::string("@Materials/") + material + "/@Representations/0";
