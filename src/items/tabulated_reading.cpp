@@ -12,7 +12,13 @@ namespace zel::items {
 
 namespace {
 
-constexpr uint64_t kMaxAngles = 65536; ///< of one axis, as decoders take them
+/// Files have a few dozen angles for each axis. A small damaged one may claim a table of gigabytes.
+bool isPossibleTable(uint64_t numIncidenceAngles, uint64_t numFlakeAngles)
+{
+    constexpr uint64_t kMostAngles = 65536, kMostEntries = 1 << 24;
+    return numIncidenceAngles <= kMostAngles && numFlakeAngles <= kMostAngles &&
+           numIncidenceAngles * numFlakeAngles <= kMostEntries;
+}
 
 ResourcePointer makeTableResource()
 {
@@ -62,7 +68,7 @@ bool readFlakesBtf(ZelRepresentationItem& item, const container::ZelFlakesBtfNod
     if (!node.getDatasetExtents("Data", extents) || std::ranges::count(extents, 0u) > 0)
         return false;
     const auto [numIncidence, numFlake, height, width, channels] = extents;
-    if (numIncidence > kMaxAngles || numFlake > kMaxAngles)
+    if (!isPossibleTable(numIncidence, numFlake))
         return false;
 
     auto resource = makeTableResource();
@@ -91,8 +97,7 @@ bool readFlakesBtf(ZelRepresentationItem& item, const container::ZelFlakesBtfNod
 bool readPatchesLookupTable(ZelRepresentationItem& item, const container::ZelFlakesBtfNode& node)
 {
     std::array<uint64_t, 2> extents;
-    if (!node.getDatasetExtents("PatchesLookupTable", extents) || extents[0] > kMaxAngles ||
-        extents[1] > kMaxAngles)
+    if (!node.getDatasetExtents("PatchesLookupTable", extents) || !isPossibleTable(extents[0], extents[1]))
         return false;
     std::vector<int32_t> table(extents[0] * extents[1]);
     if (!node.readIntDataset("PatchesLookupTable", table.data(), table.size()))
