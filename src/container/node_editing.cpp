@@ -181,6 +181,13 @@ ZelBaseNode* publish(DraftNode& draft, ZelBaseNode* parent, std::string_view nam
     return moveTo(draft.get(), parent, name, true) ? draft.release() : nullptr;
 }
 
+bool shareDataset(const ZelBaseNode& source, const std::string& name, ZelBaseNode& target)
+{
+    const QuietHdf5 quiet;
+    return target.mayGrow(name) &&
+           H5Lcopy(source.group(), name.c_str(), target.group(), name.c_str(), H5P_DEFAULT, H5P_DEFAULT) >= 0;
+}
+
 bool removeAllChildren(ZelBaseNode& node)
 {
     if (!node.mayWrite())

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "container/node_classes.h"
@@ -20,6 +21,10 @@ struct RemoveNode
 using DraftNode = std::unique_ptr<ZelBaseNode, RemoveNode>;
 /// Moves a draft to where it belongs, and removes what is there. Null when that fails.
 ZelBaseNode* publish(DraftNode& draft, ZelBaseNode* parent, std::string_view name);
+
+/// Gives `target` a dataset of another node, under a name that it has free. Both have the same values until
+/// somebody writes to one.
+bool shareDataset(const ZelBaseNode& source, const std::string& name, ZelBaseNode& target);
 
 /// Whether every child could be removed.
 bool removeAllChildren(ZelBaseNode& node);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <stdexcept>
 
 #include "base/logging.h"
@@ -99,16 +100,64 @@ ZelRepresentationItem* skipIdleFilters(ZelRepresentationItem* item)
 
 namespace {
 
-/// Lets a new filter stand before what is stored, whose documents are those of the whole from now on.
+// Besides its parts, a representation has documents: previews, metadata, and whatever other programs keep
+// there. They belong to the whole, whichever class it has.
+
+using container::kPrefixed;
+
+constexpr std::string_view kParts[] = {
+    kPrefixed<"Input">,
+    kPrefixed<"Operands">,
+    kPrefixed<"Resources">,
+    kPrefixed<"Sources">,
+    kPrefixed<"Sampler">,
+    kPrefixed<"HemisphereLUTs">,
+    kPrefixed<"HemisphereLUTCollection">,
+};
+constexpr std::string_view kPreviews[] = {kPrefixed<"PreviewImages">, kPrefixed<"PreviewImages.ver">,
+                                          kPrefixed<"PreviewImageParameters">};
+
+template <class Names>
+bool contains(const Names& names, std::string_view name)
+{
+    return std::ranges::find(names, name) != std::end(names);
+}
+
+/// Those that fit any class. Metadata may tell how older ones are to be read.
+bool isCommonDocument(std::string_view name)
+{
+    return !name.starts_with(container::kVendorPrefix) || contains(kPreviews, name);
+}
+
+/// Lets a new filter stand before what is stored. What only a later version knows stays with its class.
 bool moveBehindFilter(ZelBaseNode& stored, ZelBaseNode& filter)
 {
-    using container::kPrefixed;
+    constexpr std::string_view kMetaData = kPrefixed<"MetaData">;
     ZelBaseNode* input = stored.parent()->copyChild(stored.name(), filter, kPrefixed<"Input">);
-    const auto moveUp = [&](std::string_view name) {
-        return !input->hasChild(name) || input->moveChild(name, &filter, name, false, false);
-    };
-    return input && moveUp(kPrefixed<"PreviewImages">) && moveUp(kPrefixed<"PreviewImages.ver">) &&
-           moveUp(kPrefixed<"MetaData">);
+    return input && std::ranges::all_of(input->listChildNames(), [&](const std::string& name) {
+               return !(isCommonDocument(name) || name == kMetaData) ||
+                      input->moveChild(name, &filter, name, false, false);
+           });
+}
+
+/// Gives the draft the documents of what it replaces. They go before those that it has already.
+template <class IsWanted>
+bool copyDocuments(ZelBaseNode& replaced, ZelBaseNode& draft, IsWanted isWanted)
+{
+    return std::ranges::all_of(replaced.listChildNames(), [&](const std::string& name) {
+        return !isWanted(name) ||
+               ((!draft.hasChild(name) || draft.removeChild(name)) && replaced.copyChild(name, draft, name));
+    });
+}
+
+/// The same for what other programs have written into a filter that gives way.
+bool shareDatasets(const ZelBaseNode& filter, ZelBaseNode& draft)
+{
+    constexpr std::string_view kOfCoats[] = {"BinderIOR", "NoRefraction", "TransmissionVariant",
+                                             "UseSolidAngleCompression"};
+    return std::ranges::all_of(filter.listDatasetNames(), [&](const std::string& name) {
+        return contains(kOfCoats, name) || draft.hasDataset(name) || shareDataset(filter, name, draft);
+    });
 }
 
 } // namespace
@@ -117,29 +166,27 @@ DraftNode makeDraft(ZelBaseNode* stored, std::string_view typeKey, ZelBaseNode& 
 {
     const std::string name = base::makeUniqueChildName(
         "new", [&](const std::string& taken) { return parent.hasChild(taken); }, "_");
+    std::vector<ZelBaseNode*> filters; // which give way
     ZelBaseNode* source = stored;
     while (source && source->typeKey() != typeKey) {
+        filters.push_back(source);
         const auto* filter = dynamic_cast<const container::ZelRepresentationFilterNode*>(source);
         source = filter ? nodes::findInputNode(*filter) : nullptr;
     }
     if (!source) {
         DraftNode draft(parent.createChild(name, typeKey, false));
-        const bool isNewFilter = stored && dynamic_cast<container::ZelRepresentationFilterNode*>(draft.get());
-        if (isNewFilter && !moveBehindFilter(*stored, *draft))
+        const bool isNewFilter = dynamic_cast<container::ZelRepresentationFilterNode*>(draft.get());
+        if (draft && stored &&
+            !(isNewFilter ? moveBehindFilter(*stored, *draft)
+                          : copyDocuments(*stored, *draft, isCommonDocument)))
             draft.reset();
         return draft;
     }
     DraftNode draft(source->parent()->copyChild(source->name(), parent, name));
-    if (!draft || source == stored)
-        return draft;
-    // A filter's input and parameters go, but not the documents of the whole.
-    const auto* filter = static_cast<const ZelRepresentationNode*>(stored);
-    for (const std::string& child : stored->listChildNames()) {
-        const ZelBaseNode* node = stored->getChild(child);
-        if (node != nodes::findInputNode(*filter) && node != nodes::findResourcesCollection(*stored) &&
-            !draft->hasChild(child) && !stored->copyChild(child, *draft, child))
-            return nullptr;
-    }
+    const auto isNoPart = [](std::string_view name) { return !contains(kParts, name); };
+    for (; draft && !filters.empty(); filters.pop_back())
+        if (!copyDocuments(*filters.back(), *draft, isNoPart) || !shareDatasets(*filters.back(), *draft))
+            draft.reset();
     return draft;
 }
 
@@ -178,6 +225,31 @@ bool writeNumber(ZelBaseNode& node, const char* name, Number value)
 bool writeFloats(ZelBaseNode& node, const char* name, const std::vector<float>& values)
 {
     return writeNumbers<float>(node, name, values, {{values.size()}});
+}
+
+bool haveSameTexels(const ResourcePointer& a, const ResourcePointer& b)
+{
+    const auto areLevelsSame = [](const base::Texture<float>& a, const base::Texture<float>& b) {
+        return a.extents() == b.extents() &&
+               std::memcmp(a.data(), b.data(), a.numValues() * sizeof(float)) == 0;
+    };
+    const auto arePlanesSame = [&](const Resource::Plane& a, const Resource::Plane& b) {
+        return a.levels == b.levels || std::ranges::equal(*a.levels, *b.levels, areLevelsSame);
+    };
+    return a == b || (a && b && std::ranges::equal(a->planes, b->planes, arePlanesSame));
+}
+
+bool haveSameTextures(const ZelItem& a, const ZelItem& b)
+{
+    const auto* ofA = dynamic_cast<const ZelResourceItem*>(&a);
+    const auto* ofB = dynamic_cast<const ZelResourceItem*>(&b);
+    if (a.getNumChildren() != b.getNumChildren() ||
+        (ofA && !(ofB && haveSameTexels(ofA->resource(), ofB->resource()))))
+        return false;
+    for (size_t i = 0; i < a.getNumChildren(); ++i)
+        if (!haveSameTextures(*a.getChild(i), *b.getChild(i)))
+            return false;
+    return true;
 }
 
 /// Writes one tree of items. Each kind of item has a function for what its class of nodes adds.
@@ -270,8 +342,11 @@ private:
                     std::string_view name)
     {
         ZelBaseNode* present = parent.getChild(name);
-        if (child.kind == Kind::Other) // what the library can't read stays as it is
-            return present && present->typeKey() == child.name;
+        if (child.kind == Kind::Other) { // what the library can't read stays as it is
+            const auto* unread = dynamic_cast<const ZelRepresentationNode*>(present);
+            return unread && unread->typeKey() == child.name &&
+                   haveSameTextures(child, *readRepresentationItem(*unread));
+        }
         const std::string_view typeKey = itemTypeKey(child);
         if (typeKey.empty())
             return false;

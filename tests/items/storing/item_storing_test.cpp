@@ -334,7 +334,11 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilterAndComeBack)
     filter.set("RepresentationDescription", "Outer")
         .group("@Input", "LambertDiffuseModel")
         .set("OfAnotherProgram", 7);
-    filter.group("@PreviewImages", "Collection<MipMap>");
+    const std::string documents[] = {"org.zelmd.PreviewImages", "org.zelmd.PreviewImageParameters",
+                                     "GroupOfAnotherProgram"};
+    for (const std::string& document : documents)
+        filter.group(document);
+    filter.set("OfAnotherProgramToo", 8);
     open(builder);
     ZelMaterialItem item = readMaterial();
     ASSERT_TRUE(store(item, *file_, "Fabric", false));
@@ -343,15 +347,19 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilterAndComeBack)
     EXPECT_EQ(stored->description, L"Outer");
     EXPECT_EQ(stored->representationClass, RepresentationClass::Svbrdf);
     EXPECT_TRUE(representationOf(*file_).hasDataset("OfAnotherProgram"));
-    EXPECT_TRUE(representationOf(*file_).hasChild("org.zelmd.PreviewImages"));
+    EXPECT_TRUE(representationOf(*file_).hasDataset("OfAnotherProgramToo"));
+    for (const std::string& document : documents)
+        EXPECT_TRUE(representationOf(*file_).hasChild(document)) << document;
 
     item.representations()[0]->setKeyedResource(P::TransparencyAlpha,
                                                 makeConstantResource({{0.5f}}, base::TextureChannel::Alpha));
     ASSERT_TRUE(store(item, *file_, "Fabric", false));
     const ZelRepresentationNode& whole = representationOf(*file_);
     EXPECT_EQ(describe(*readRepresentationItem(whole)), describe(*item.representations()[0]));
-    EXPECT_TRUE(whole.hasChild("org.zelmd.PreviewImages"));
-    EXPECT_TRUE(whole.getChild("org.zelmd.Input")->hasDataset("OfAnotherProgram"));
+    for (const std::string& document : documents)
+        EXPECT_TRUE(whole.hasChild(document)) << document;
+    for (const char* dataset : {"OfAnotherProgram", "OfAnotherProgramToo"})
+        EXPECT_TRUE(whole.getChild("org.zelmd.Input")->hasDataset(dataset)) << dataset;
 }
 
 TEST_P(ItemStoring, LayersKeepTheirClassWithoutAnIdleFilter)
@@ -478,6 +486,21 @@ TEST_P(ItemStoring, ChangedCarPaintsKeepTheirLobesAndFlakes)
         ASSERT_TRUE(store(item, *file_, name, false));
         EXPECT_EQ(describe(*readRepresentationItem(representationOf(*file_, "0", name))), describe(whole));
     }
+}
+
+TEST_P(ItemStoring, ChangesOfWhatCantBeReadAreRefused)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto paint = test::addCarPaint(material, "GGXSpecularModel", false);
+    test::addFlakes(material, paint, 2, {0, 1}, 1, {{.values = {1, 1, 1}, .sizeMM = 5}}); // 1 is missing
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    EXPECT_TRUE(store(item, *file_, "Fabric", false));
+    ZelRepresentationItem& flakes = *item.representations()[0]->children()[1];
+    ASSERT_EQ(flakes.kind, RepresentationKind::Other);
+    flakes.setKeyedResource(P::FlakesBtf, makeConstantResource({{2.0f}}, base::TextureChannel::Color));
+    EXPECT_FALSE(store(item, *file_, "Fabric", false));
 }
 
 TEST_P(ItemStoring, CompensationsOfCopiesNameTheCopiedModel)
