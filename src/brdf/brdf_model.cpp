@@ -1,21 +1,10 @@
 #include "brdf/evaluate_reflectance.h"
 
 #include <cfloat>
-#include <stdexcept>
-#include <string>
 
 namespace zel::brdf {
-namespace {
 
 using base::RepresentationParameter;
-
-[[noreturn]] void throwMissing(const char* operation)
-{
-    throw std::runtime_error(std::string("MISSING IMPLEMENTATION of ") + operation +
-                             "() for this BRDF model!");
-}
-
-} // namespace
 
 float LambertBasedBrdfModel::evaluateGeometryRecord(float diffuse, float specular, const float* lobe,
                                                     const float* fresnel, const GeometryRecord& record) const
@@ -70,70 +59,6 @@ void LambertBasedBrdfModel::evaluateTexelLobes(const GeometryRecord& record, con
     for (uint64_t i = 0; i < numTexels; ++i)
         out[i] =
             evaluateNormalizedSpecularLobe(record.pair, lobes + i * getNumLobeParameters()) * record.weight;
-}
-
-std::pair<float, float> LambertBasedBrdfModel::getEquivalentRoughnessXY(const float* lobe) const
-{
-    const float roughness = getEquivalentRoughness(lobe);
-    return {roughness, roughness};
-}
-
-void LambertBasedBrdfModel::initSpecularLobeParameters(float* lobe, float gloss, float) const
-{
-    std::fill_n(lobe, getNumLobeParameters(), glossToRoughness(gloss));
-}
-
-void LambertBasedBrdfModel::prepareSpecularParametersForBoundedOptimization(const float* lobe,
-                                                                            const float* fresnel,
-                                                                            float* variables) const
-{
-    if (lobe)
-        variables = std::copy_n(lobe, getNumLobeParameters(), variables);
-    if (fresnel && hasFresnel())
-        std::copy_n(fresnel, getNumFresnelParameters(), variables);
-}
-
-void LambertBasedBrdfModel::restoreSpecularParametersFromBoundedOptimization(const float*, float*,
-                                                                             uint32_t) const
-{
-    throwMissing("restoreSpecularParametersFromBoundedOptimization");
-}
-
-void LambertBasedBrdfModel::initSheenLobeParameters(float* sheen, float roughness) const
-{
-    if (!hasSheen())
-        throwMissing("initSheenLobeParameters");
-    sheen[0] = kSheenRoughness.limit(roughness);
-}
-
-void LambertBasedBrdfModel::prepareSheenLobeParametersForBoundedOptimization(const float* sheen,
-                                                                             float* variables) const
-{
-    if (!hasSheen())
-        throwMissing("prepareSheenLobeParametersForBoundedOptimization");
-    variables[0] = roughnessToVariable(sheen[0]);
-}
-
-void LambertBasedBrdfModel::restoreSheenLobeParametersFromBoundedOptimization(const float* variables,
-                                                                              float* sheen) const
-{
-    if (!hasSheen())
-        throwMissing("restoreSheenLobeParametersFromBoundedOptimization");
-    sheen[0] = roughnessFromVariable(variables[0], kSheenRoughness);
-}
-
-float LambertBasedBrdfModel::sheenLobePrior(const float* sheen) const
-{
-    if (!hasSheen())
-        return 1.0f;
-    const float beyond = 10.0f * std::max(sheen[0] - 0.9f, 0.0f);
-    return 0.001f * (kSheenRoughness.upper - sheen[0]) / kSheenRoughness.width() + 0.01f +
-           0.25f * beyond * beyond;
-}
-
-float LambertBasedBrdfModel::sheenLobeOutOfBoundsPenalty(const float* variables, float lowest) const
-{
-    return hasSheen() ? roughnessVariablePenalty(variables[0], kSheenRoughness, lowest) : 0.0f;
 }
 
 int LambertBasedBrdfModel::getParameterChannelCount(RepresentationParameter parameter) const

@@ -280,7 +280,7 @@ Model createBrdfModelFromInfo(const BrdfModelInfo& info)
     if (info.numGaussParams != lobeSize)
         ZEL_LOG(base::engineLogger, Error,
                 "BrdfModelInfo: Incorrect number of Gauss params for Gaussian2 model!");
-    return makeGaussian2Model(std::move(model),
+    return makeGaussian2Model(asFittable(std::move(model)),
                               countGaussParameters(info, lobeSize, info.integralThetaAngles.size()));
 }
 

@@ -104,7 +104,7 @@ void CookTorranceBrdfModel::setFresnelValue(float f0)
 
 } // namespace
 
-std::unique_ptr<LambertBasedBrdfModel> makeCookTorranceModel(bool isAnisotropic, FresnelForm fresnel)
+std::unique_ptr<FittableBrdfModel> makeCookTorranceModel(bool isAnisotropic, FresnelForm fresnel)
 {
     return makeModel<CookTorranceBrdfModel>(isAnisotropic, fresnel);
 }

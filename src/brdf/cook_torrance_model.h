@@ -2,12 +2,12 @@
 
 #include <memory>
 
-#include "brdf/brdf_model.h"
+#include "brdf/fittable_model.h"
 
 namespace zel::brdf {
 
 /// `fresnel` is Dielectric, LimitedSchlick or LimitedSchlickNormalized. Anisotropic models hold parameters,
 /// but evaluating them throws a std::runtime_error.
-std::unique_ptr<LambertBasedBrdfModel> makeCookTorranceModel(bool isAnisotropic, FresnelForm fresnel);
+std::unique_ptr<FittableBrdfModel> makeCookTorranceModel(bool isAnisotropic, FresnelForm fresnel);
 
 } // namespace zel::brdf

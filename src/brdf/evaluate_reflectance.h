@@ -107,7 +107,7 @@ private:
 };
 
 template <class Family, class... Arguments>
-std::unique_ptr<LambertBasedBrdfModel> makeModel(Arguments&&... arguments)
+std::unique_ptr<EvaluatedModel<Family>> makeModel(Arguments&&... arguments)
 {
     return std::make_unique<EvaluatedModel<Family>>(std::forward<Arguments>(arguments)...);
 }

@@ -6,11 +6,11 @@ namespace zel::brdf {
 namespace {
 
 /// The original model's answers under the name "Gaussian2", without its sheen.
-class Gaussian2BrdfModelWrapper : public LambertBasedBrdfModel
+class Gaussian2BrdfModelWrapper : public FittableBrdfModel
 {
 public:
-    Gaussian2BrdfModelWrapper(std::unique_ptr<LambertBasedBrdfModel> original, int numParameters)
-        : LambertBasedBrdfModel(makeForm(original->form())), original_(std::move(original)),
+    Gaussian2BrdfModelWrapper(std::unique_ptr<FittableBrdfModel> original, int numParameters)
+        : FittableBrdfModel(makeForm(original->form())), original_(std::move(original)),
           numParameters_(numParameters)
     {
     }
@@ -99,14 +99,14 @@ private:
         return original_->evaluateSpecularLobe(pair, lobe);
     }
 
-    const std::unique_ptr<LambertBasedBrdfModel> original_;
+    const std::unique_ptr<FittableBrdfModel> original_;
     const int numParameters_;
 };
 
 } // namespace
 
-std::unique_ptr<LambertBasedBrdfModel> makeGaussian2Model(std::unique_ptr<LambertBasedBrdfModel> original,
-                                                          int numParameters)
+std::unique_ptr<FittableBrdfModel> makeGaussian2Model(std::unique_ptr<FittableBrdfModel> original,
+                                                      int numParameters)
 {
     return makeModel<Gaussian2BrdfModelWrapper>(std::move(original), numParameters);
 }

@@ -45,15 +45,15 @@ float getGaussNormalization(float width)
     return 1.0f / (2.0f * kPi - 1.0f / p);
 }
 
-class GaussianBrdfModel : public LambertBasedBrdfModel
+class GaussianBrdfModel : public FittableBrdfModel
 {
 public:
     GaussianBrdfModel(const BrdfModelInfo& info, int numParameters)
-        : LambertBasedBrdfModel({.type = base::SpecularModelType::Gaussian,
-                                 .variant = {},
-                                 .isAnisotropic = info.isAnisotropic,
-                                 .numLobeParameters = 0,
-                                 .numGaussParameters = numParameters}),
+        : FittableBrdfModel({.type = base::SpecularModelType::Gaussian,
+                             .variant = {},
+                             .isAnisotropic = info.isAnisotropic,
+                             .numLobeParameters = 0,
+                             .numGaussParameters = numParameters}),
           numLobes_(info.numGaussLobes), lobeSize_(info.numGaussParams), thetaAngles_(info.gaussThetaAngles)
     {
     }
@@ -142,7 +142,7 @@ float GaussianBrdfModel::specularLobe(const DirectionPair& pair, const float* pa
 
 } // namespace
 
-std::unique_ptr<LambertBasedBrdfModel> makeGaussianModel(const BrdfModelInfo& info, int numParameters)
+std::unique_ptr<FittableBrdfModel> makeGaussianModel(const BrdfModelInfo& info, int numParameters)
 {
     return makeModel<GaussianBrdfModel>(info, numParameters);
 }

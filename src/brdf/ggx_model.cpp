@@ -122,15 +122,16 @@ float GGXBrdfModel<Lobe>::evaluateDirectionalTerm(float rotation, const float* l
 }
 
 template <class Masking>
-std::unique_ptr<LambertBasedBrdfModel> makeWithMasking(const GgxOptions& options)
+std::unique_ptr<FittableBrdfModel> makeWithMasking(const GgxOptions& options)
 {
-    return options.isAnisotropic ? makeModel<GGXBrdfModel<AnisotropicGgxLobe<Masking>>>(options)
-                                 : makeModel<GGXBrdfModel<IsotropicGgxLobe<Masking>>>(options);
+    if (options.isAnisotropic)
+        return makeModel<GGXBrdfModel<AnisotropicGgxLobe<Masking>>>(options);
+    return makeModel<GGXBrdfModel<IsotropicGgxLobe<Masking>>>(options);
 }
 
 } // namespace
 
-std::unique_ptr<LambertBasedBrdfModel> makeGgxModel(const GgxOptions& options)
+std::unique_ptr<FittableBrdfModel> makeGgxModel(const GgxOptions& options)
 {
     return options.isHeightCorrelated ? makeWithMasking<GeometrySmithGGXHeightCorrelated>(options)
                                       : makeWithMasking<GeometrySmithGGX>(options);

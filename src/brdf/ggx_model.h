@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "brdf/brdf_model.h"
+#include "brdf/fittable_model.h"
 
 namespace zel::brdf {
 
@@ -16,6 +16,6 @@ struct GgxOptions
     bool hasSheen = false;
 };
 
-std::unique_ptr<LambertBasedBrdfModel> makeGgxModel(const GgxOptions& options);
+std::unique_ptr<FittableBrdfModel> makeGgxModel(const GgxOptions& options);
 
 } // namespace zel::brdf

@@ -30,7 +30,7 @@ LobeParameterKind getLobeParameterKind(const ModelForm& form, int parameter)
 
 MicrofacetBasedBrdfModel::MicrofacetBasedBrdfModel(ModelForm form, RoughnessLayout layout, float steepFrom,
                                                    const Bounds& f0Limits)
-    : LambertBasedBrdfModel(completeForm(form, layout)), layout_(layout), steepFrom_(steepFrom),
+    : FittableBrdfModel(completeForm(form, layout)), layout_(layout), steepFrom_(steepFrom),
       f0Limits_(f0Limits)
 {
     updateFresnelParameterBounds();

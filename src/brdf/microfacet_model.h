@@ -1,6 +1,6 @@
 #pragma once
 
-#include "brdf/brdf_model.h"
+#include "brdf/fittable_model.h"
 
 namespace zel::brdf {
 
@@ -17,7 +17,7 @@ LobeParameterKind getLobeParameterKind(const ModelForm& form, int parameter);
 
 /// What the models of rough surfaces share: roughnesses as lobe parameters, and one Fresnel parameter. A
 /// family adds its lobe.
-class MicrofacetBasedBrdfModel : public LambertBasedBrdfModel
+class MicrofacetBasedBrdfModel : public FittableBrdfModel
 {
 public:
     float getEquivalentRoughness(const float* lobe) const override;

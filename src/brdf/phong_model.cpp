@@ -18,7 +18,7 @@ ModelForm makeForm(base::SpecularModelType type, int numExponents)
 } // namespace
 
 PhongBasedBrdfModel::PhongBasedBrdfModel(base::SpecularModelType type, int numExponents, bool isLogarithmic)
-    : LambertBasedBrdfModel(makeForm(type, numExponents)), isLogarithmic_(isLogarithmic)
+    : FittableBrdfModel(makeForm(type, numExponents)), isLogarithmic_(isLogarithmic)
 {
 }
 

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "brdf/brdf_model.h"
+#include "brdf/fittable_model.h"
 #include "brdf/phong_lobe.h"
 
 namespace zel::brdf {
 
 /// What Phong and Blinn-Phong models share: their lobe parameters are exponents, or the logarithms of
 /// exponents.
-class PhongBasedBrdfModel : public LambertBasedBrdfModel
+class PhongBasedBrdfModel : public FittableBrdfModel
 {
 public:
     /// The lobe with its normalisation.

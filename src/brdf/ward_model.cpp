@@ -70,7 +70,7 @@ private:
 } // namespace
 
 template <class Variant>
-std::unique_ptr<LambertBasedBrdfModel> makeWardModel(RoughnessLayout layout, FresnelForm fresnel)
+std::unique_ptr<FittableBrdfModel> makeWardModel(RoughnessLayout layout, FresnelForm fresnel)
 {
     switch (layout) {
     case RoughnessLayout::Isotropic:
@@ -83,9 +83,9 @@ std::unique_ptr<LambertBasedBrdfModel> makeWardModel(RoughnessLayout layout, Fre
     return makeModel<WardBasedBrdfModel<Variant, IsotropicWardSlope>>(fresnel);
 }
 
-template std::unique_ptr<LambertBasedBrdfModel> makeWardModel<Ward92>(RoughnessLayout, FresnelForm);
-template std::unique_ptr<LambertBasedBrdfModel> makeWardModel<WardDuer06>(RoughnessLayout, FresnelForm);
-template std::unique_ptr<LambertBasedBrdfModel> makeWardModel<WardVRay>(RoughnessLayout, FresnelForm);
-template std::unique_ptr<LambertBasedBrdfModel> makeWardModel<WardBalanced10>(RoughnessLayout, FresnelForm);
+template std::unique_ptr<FittableBrdfModel> makeWardModel<Ward92>(RoughnessLayout, FresnelForm);
+template std::unique_ptr<FittableBrdfModel> makeWardModel<WardDuer06>(RoughnessLayout, FresnelForm);
+template std::unique_ptr<FittableBrdfModel> makeWardModel<WardVRay>(RoughnessLayout, FresnelForm);
+template std::unique_ptr<FittableBrdfModel> makeWardModel<WardBalanced10>(RoughnessLayout, FresnelForm);
 
 } // namespace zel::brdf

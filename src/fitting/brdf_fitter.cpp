@@ -51,7 +51,7 @@ float BrdfFitter::fit(const BrdfInputSamples& samples, FittingData& data, const 
     return error;
 }
 
-SimpleSingleBrdfFitter::SimpleSingleBrdfFitter(const brdf::LambertBasedBrdfModel& model, FitMetric& metric)
+SimpleSingleBrdfFitter::SimpleSingleBrdfFitter(const brdf::FittableBrdfModel& model, FitMetric& metric)
 {
     const auto lobe = std::make_shared<NonlinearSpecularLobeFitStep>(model, metric);
     const auto colors = std::make_shared<ColorFittingStep>(model, metric);

@@ -42,7 +42,7 @@ private:
 class SimpleSingleBrdfFitter final : public BrdfFitter
 {
 public:
-    SimpleSingleBrdfFitter(const brdf::LambertBasedBrdfModel& model, FitMetric& metric);
+    SimpleSingleBrdfFitter(const brdf::FittableBrdfModel& model, FitMetric& metric);
 
     /// The steps that fit parameters, by their names. Null for those that the model doesn't need.
     const std::map<std::string, std::shared_ptr<FittingStep>>& namedSteps() const { return namedSteps_; }

@@ -246,7 +246,7 @@ float medianOfValues(std::vector<float> values)
 
 } // namespace
 
-ColorFittingStep::ColorFittingStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
+ColorFittingStep::ColorFittingStep(const brdf::FittableBrdfModel& model, FitMetric& metric,
                                    const ColorFitOptions& options)
     : LinearColorFittingStep(model, metric, options.useIntegralSamples, options.integralConfidence),
       options_(options)

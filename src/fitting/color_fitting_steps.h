@@ -31,8 +31,8 @@ struct ColorFitOptions
 class LinearColorFittingStep : public ModelFittingStep
 {
 public:
-    LinearColorFittingStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
-                           bool useIntegralSamples, bool integralConfidence)
+    LinearColorFittingStep(const brdf::FittableBrdfModel& model, FitMetric& metric, bool useIntegralSamples,
+                           bool integralConfidence)
         : ModelFittingStep(model, metric), useIntegralSamples_(useIntegralSamples),
           integralConfidence_(integralConfidence)
     {
@@ -71,7 +71,7 @@ private:
 class ColorFittingStep final : public LinearColorFittingStep
 {
 public:
-    ColorFittingStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
+    ColorFittingStep(const brdf::FittableBrdfModel& model, FitMetric& metric,
                      const ColorFitOptions& options = {});
 
 private:
@@ -93,7 +93,7 @@ class ComputeFittingErrorStep final : public LinearColorFittingStep
 {
 public:
     /// `integralWeight` is the share of the error of the samples of brightness.
-    ComputeFittingErrorStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
+    ComputeFittingErrorStep(const brdf::FittableBrdfModel& model, FitMetric& metric,
                             double integralWeight = 0.0)
         : LinearColorFittingStep(model, metric, true, false), integralWeight_(integralWeight)
     {

@@ -9,7 +9,7 @@ namespace {
 class ColorFitCostFunction final : public minimizer::NonlinearCostFunction
 {
 public:
-    ColorFitCostFunction(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+    ColorFitCostFunction(const brdf::FittableBrdfModel& model, const FitMetric& metric,
                          const BrdfInputSamples& samples, const FittingData& data, bool hasSharedSpecular)
         : model_(model), metric_(metric), samples_(samples), seen_(metric, samples.colors()),
           channelWeights_(samples.channelWeights()), current_(data), hasSharedSpecular_(hasSharedSpecular)
@@ -82,7 +82,7 @@ private:
     /// With these, the minimizer has as many residuals as parameters even for a single sample.
     static constexpr int kNumZeros = 2;
 
-    const brdf::LambertBasedBrdfModel& model_;
+    const brdf::FittableBrdfModel& model_;
     const FitMetric& metric_;
     const BrdfInputSamples& samples_;
     const MetricSamples seen_;

@@ -2,7 +2,7 @@
 
 namespace zel::fitting {
 
-FittingCostFunction::FittingCostFunction(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+FittingCostFunction::FittingCostFunction(const brdf::FittableBrdfModel& model, const FitMetric& metric,
                                          const BrdfInputSamples& samples, const FittingData& data)
     : model_(model), metric_(metric), directions_(model, samples.brightnesses(), data),
       seen_(metric, samples.brightnesses()), roughnessRange_(samples.majorityFlag() ? 1 : 0)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "brdf/fittable_model.h"
 #include "fitting/brdf_terms.h"
 #include "fitting/fit_metric.h"
 #include "minimizer/nonlinear_minimizer.h"
@@ -16,7 +17,7 @@ public:
     void setParameters(const float* x) final { x_ = x; }
 
 protected:
-    FittingCostFunction(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+    FittingCostFunction(const brdf::FittableBrdfModel& model, const FitMetric& metric,
                         const BrdfInputSamples& samples, const FittingData& data);
 
     /// Writes one residual a sample, times `weight`, and answers the place behind them.
@@ -26,7 +27,7 @@ protected:
     /// The number of the roughness range that the samples ask for.
     uint32_t roughnessRange() const { return roughnessRange_; }
 
-    const brdf::LambertBasedBrdfModel& model_;
+    const brdf::FittableBrdfModel& model_;
     const float* x_ = nullptr;
 
 private:

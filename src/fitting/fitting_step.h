@@ -3,7 +3,7 @@
 #include <functional>
 #include <memory>
 
-#include "brdf/brdf_model.h"
+#include "brdf/fittable_model.h"
 #include "fitting/fitting_data.h"
 #include "fitting/fitting_statistic.h"
 #include "fitting/samples.h"
@@ -98,7 +98,7 @@ private:
 class StreamDumpStep final : public FittingStep
 {
 public:
-    StreamDumpStep(std::string label, const brdf::LambertBasedBrdfModel& model)
+    StreamDumpStep(std::string label, const brdf::FittableBrdfModel& model)
         : label_(std::move(label)), model_(model)
     {
     }
@@ -107,7 +107,7 @@ private:
     void run(const BrdfInputSamples& samples, FittingData& data) override;
 
     std::string label_;
-    const brdf::LambertBasedBrdfModel& model_;
+    const brdf::FittableBrdfModel& model_;
 };
 
 } // namespace zel::fitting

@@ -14,7 +14,7 @@ namespace {
 class FresnelFitCostFunction final : public FittingCostFunction
 {
 public:
-    FresnelFitCostFunction(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+    FresnelFitCostFunction(const brdf::FittableBrdfModel& model, const FitMetric& metric,
                            const BrdfInputSamples& samples, const FittingData& data)
         : FittingCostFunction(model, metric, samples, data), data_(data)
     {
@@ -43,7 +43,7 @@ struct Scales
 };
 
 /// For the F0 of `data`, if it has one.
-Scales solveCoefficients(const brdf::LambertBasedBrdfModel& model, const PackedSamples& directions,
+Scales solveCoefficients(const brdf::FittableBrdfModel& model, const PackedSamples& directions,
                          const std::vector<BrdfSampleRecord>& samples, const FittingData& data,
                          minimizer::LinearMinimizer& minimizer)
 {

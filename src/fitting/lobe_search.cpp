@@ -12,7 +12,7 @@ namespace {
 class LobeSearch
 {
 public:
-    LobeSearch(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+    LobeSearch(const brdf::FittableBrdfModel& model, const FitMetric& metric,
                const std::vector<BrdfSampleRecord>& samples)
         : model_(model), metric_(metric), directions_(model, samples, {}), seen_(metric, samples),
           lobeTerms_(samples.size()), terms_(samples.size())
@@ -85,7 +85,7 @@ private:
         return error;
     }
 
-    const brdf::LambertBasedBrdfModel& model_;
+    const brdf::FittableBrdfModel& model_;
     const FitMetric& metric_;
     const PackedSamples directions_;
     const MetricSamples seen_;
@@ -104,7 +104,7 @@ private:
 
 } // namespace
 
-FittingData searchLobe(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+FittingData searchLobe(const brdf::FittableBrdfModel& model, const FitMetric& metric,
                        const std::vector<BrdfSampleRecord>& samples)
 {
     constexpr float kCoarseStep = 1.25f;

@@ -3,6 +3,8 @@
 #include <iterator>
 #include <stdexcept>
 
+#include "brdf/brdf_model_factory.h"
+
 namespace zel::fitting {
 namespace {
 
@@ -106,6 +108,11 @@ BrdfModelInfo brdfModelInfoFromPreset(int32_t id)
     if (isWithin(67, 70))
         return addSheen(makeEnergyPreservingGgx());
     throw std::runtime_error("invalid BRDF model");
+}
+
+std::unique_ptr<brdf::FittableBrdfModel> makeModelFromPreset(int32_t id)
+{
+    return brdf::asFittable(brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(id)));
 }
 
 } // namespace zel::fitting

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "brdf/brdf_model_info.h"
+#include "brdf/fittable_model.h"
 
 namespace zel::fitting {
 
@@ -13,5 +14,6 @@ inline constexpr int32_t kGgxPreset = 45;
 /// Throws std::runtime_error "invalid BRDF model" for other numbers than 0 to 54 and 59 to 70. Some name
 /// models that don't exist: only Cook-Torrance and GGX lobes have a Fresnel factor.
 brdf::BrdfModelInfo brdfModelInfoFromPreset(int32_t id);
+std::unique_ptr<brdf::FittableBrdfModel> makeModelFromPreset(int32_t id);
 
 } // namespace zel::fitting

@@ -11,13 +11,12 @@ namespace zel::fitting {
 class ModelFittingStep : public FittingStep
 {
 public:
-    ModelFittingStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric)
-        : model_(model), metric_(metric)
+    ModelFittingStep(const brdf::FittableBrdfModel& model, FitMetric& metric) : model_(model), metric_(metric)
     {
     }
 
 protected:
-    const brdf::LambertBasedBrdfModel& model_;
+    const brdf::FittableBrdfModel& model_;
     FitMetric& metric_;
 };
 
@@ -34,7 +33,7 @@ struct SpecularLobeFitOptions
 class NonlinearSpecularLobeFitStep final : public ModelFittingStep
 {
 public:
-    NonlinearSpecularLobeFitStep(const brdf::LambertBasedBrdfModel& model, FitMetric& metric,
+    NonlinearSpecularLobeFitStep(const brdf::FittableBrdfModel& model, FitMetric& metric,
                                  const SpecularLobeFitOptions& options = {})
         : ModelFittingStep(model, metric), options_(options)
     {
@@ -54,12 +53,12 @@ private:
 class LinearCoefficientsFittingStep final : public FittingStep
 {
 public:
-    explicit LinearCoefficientsFittingStep(const brdf::LambertBasedBrdfModel& model) : model_(model) {}
+    explicit LinearCoefficientsFittingStep(const brdf::FittableBrdfModel& model) : model_(model) {}
 
 private:
     void run(const BrdfInputSamples& samples, FittingData& data) override;
 
-    const brdf::LambertBasedBrdfModel& model_;
+    const brdf::FittableBrdfModel& model_;
 };
 
 /// F0 alone, starting from where it is.

@@ -12,7 +12,7 @@ namespace {
 class SpecularLobeFitCostFunction final : public FittingCostFunction
 {
 public:
-    SpecularLobeFitCostFunction(const brdf::LambertBasedBrdfModel& model, const FitMetric& metric,
+    SpecularLobeFitCostFunction(const brdf::FittableBrdfModel& model, const FitMetric& metric,
                                 const BrdfInputSamples& samples, const FittingData& data,
                                 const SpecularLobeFitOptions& options)
         : FittingCostFunction(model, metric, samples, data),

@@ -76,7 +76,7 @@ FittingData makeStartValues(const SvbrdfFitStartValues& start)
 
 /// A lobe of another shape than that of the samples looks closest where it reflects less light in all, or
 /// more. The colours make up for that, each by as much as its part of the light allows.
-void keepLight(const brdf::LambertBasedBrdfModel& model, const std::vector<BrdfSampleRecord>& samples,
+void keepLight(const brdf::FittableBrdfModel& model, const std::vector<BrdfSampleRecord>& samples,
                FittingData& data)
 {
     const PackedSamples directions(model, samples, data);
@@ -207,7 +207,7 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
     input.buildSpectralTuples(below);
 
     // Its specular colour holds F0: the two can hardly be told apart before the fit is done.
-    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
+    const auto model = makeModelFromPreset(kNormalizedGgxPreset);
     ZEL_LOG(base::engineLogger, Debug,
             "Start fitting: diffuse init=" << writeFloatVector(start.diffuse)
                                            << " ;specular init=" << writeFloatVector(start.specular));

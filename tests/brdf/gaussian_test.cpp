@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "brdf/brdf_model_factory.h"
+#include "brdf/fittable_model.h"
 #include "directions.h"
 #include "support/captured_log.h"
 
@@ -98,12 +99,12 @@ TEST(GaussianModel, DamagedCountsReflectNothingOrAreRefused)
                  {"too few values", 1, {0.0f}, 3},
                  {"negative counts", -1, {0.0f}, -4}};
     for (const auto& c : cases) {
-        const auto model = makeGaussian(c.numLobes, c.angles, c.lobeSize);
+        const auto model = asFittable(makeGaussian(c.numLobes, c.angles, c.lobeSize));
         EXPECT_EQ(evaluate(*model, direction(0), direction(0), 0, 1, lobe), 0.0f) << c.name;
         EXPECT_EQ(model->getEquivalentRoughness(lobe), 0.0f) << c.name;
     }
     EXPECT_THROW(makeGaussian(1 << 20, {0.0f, 1.0f}, 1 << 20), std::runtime_error);
-    EXPECT_THROW(makeGaussian(1, {0.0f})->glossToRoughness(0.5f), std::runtime_error);
+    EXPECT_THROW(asFittable(makeGaussian(1, {0.0f}))->glossToRoughness(0.5f), std::runtime_error);
 }
 
 TEST(Gaussian2Model, ReflectsWhatItsOriginalModelDoes)
@@ -122,7 +123,7 @@ TEST(Gaussian2Model, ReflectsWhatItsOriginalModelDoes)
 
     test::CapturedLog log;
     info.numGaussParams = 4;
-    const auto model = createBrdfModelFromInfo(info);
+    const auto model = asFittable(createBrdfModelFromInfo(info));
     EXPECT_TRUE(log.take().empty());
     EXPECT_EQ(model->getModelType(), SpecularModelType::Gaussian2);
     EXPECT_EQ(model->getParameterChannelCount(RepresentationParameter::GaussianLobes), 4 * (2 * 3 + 5));

@@ -94,7 +94,7 @@ TEST(PhongModel, ParametersAreExponentsOrTheirLogarithms)
                  {{kBlinnPhong, SpecularModelVariant::Blinn1977, false}, 16, 16384, 128},
                  {{kBlinnPhong, SpecularModelVariant::VRay}, 4, 14, 7}};
     for (const auto& [kind, initial, smoothest, halfGloss] : cases) {
-        const auto model = kind.make();
+        const auto model = asFittable(kind.make());
         float lobe = 0.0f;
         model->getDefaultLobeParameters(&lobe);
         EXPECT_EQ(lobe, initial) << kind.name();

@@ -171,7 +171,7 @@ TEST(WardModel, AxisAnglesStayWithinAHalfTurn)
 
 TEST(WardModel, FitsOfCovariancesMoveTheTwoRoughnesses)
 {
-    const auto model = makeWard(SpecularModelVariant::Ward1992, RoughnessLayout::Covariance);
+    const auto model = asFittable(makeWard(SpecularModelVariant::Ward1992, RoughnessLayout::Covariance));
     float lobe[3];
     model->getDefaultLobeParameters(lobe);
     EXPECT_THAT(lobe, ElementsAre(0.35f, 0.0f, 0.35f));

@@ -15,7 +15,7 @@ namespace {
 TEST(BrdfFitter, WritesEachStepToAFileThatIsNamedAfterTheFit)
 {
     const test::TemporaryFolder folder;
-    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kGgxPreset));
+    const auto model = makeModelFromPreset(kGgxPreset);
     BrdfFitter fitter(true);
     fitter.addStep(std::make_shared<StreamDumpStep>("start", *model));
     fitter.addStep(std::make_shared<LambdaBasedFittingStep>([](const BrdfInputSamples&, FittingData& data) {

@@ -70,7 +70,7 @@ void expectNear(const Color& actual, const Color& expected, float tolerance)
 TEST(ColorFit, FindsTheColoursInEveryWay)
 {
     DeltaEMetric metric;
-    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
+    const auto model = makeModelFromPreset(kNormalizedGgxPreset);
     const struct
     {
         const char* name;
@@ -115,7 +115,7 @@ TEST(ColorFit, FindsTheColoursInEveryWay)
 TEST(ColorFit, KeepsColoursThatTheSamplesDoNotTell)
 {
     DeltaEMetric metric;
-    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
+    const auto model = makeModelFromPreset(kNormalizedGgxPreset);
     BrdfSampleTuples three = measure(ModelSurface{*model}, 75);
     three.resize(3);
     BrdfInputSamples samples;
@@ -133,7 +133,7 @@ TEST(ColorFit, KeepsColoursThatTheSamplesDoNotTell)
 TEST(ColorFit, AddsASheenStepByStepOnly)
 {
     DeltaEMetric metric;
-    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kSheenPreset));
+    const auto model = makeModelFromPreset(kSheenPreset);
     const ModelSurface cloth{*model};
     BrdfInputSamples samples;
     samples.buildSpectralTuples(measure(cloth, 75));
@@ -161,7 +161,7 @@ struct PlainMetric final : FitMetric
 
 TEST(SimpleSingleBrdfFitter, FindsMaterialsWithAnyNumberOfChannels)
 {
-    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kNormalizedGgxPreset));
+    const auto model = makeModelFromPreset(kNormalizedGgxPreset);
     DeltaEMetric perceived;
     PlainMetric plain;
     const std::pair<size_t, FitMetric&> cases[] = {{1, perceived}, {1, plain}, {3, perceived}, {31, plain}};
@@ -190,7 +190,7 @@ TEST(SimpleSingleBrdfFitter, LetsNoF0LimitAHighlightWithoutAFresnelFactor)
     constexpr int32_t kWardPreset = 6;
     const Color bright{0.5f, 0.6f, 0.7f};
 
-    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kWardPreset));
+    const auto model = makeModelFromPreset(kWardPreset);
     BrdfInputSamples samples;
     samples.buildSpectralTuples(measure(ModelSurface{*model, kDiffuse, bright}, 75));
     FittingData data = makeStart(*model);
@@ -205,7 +205,7 @@ TEST(SimpleSingleBrdfFitter, NamesItsSteps)
 
     DeltaEMetric metric;
     for (const int32_t preset : {kNormalizedGgxPreset, kWardPreset}) {
-        const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(preset));
+        const auto model = makeModelFromPreset(preset);
         const SimpleSingleBrdfFitter fitter(*model, metric);
         const auto& steps = fitter.namedSteps();
         EXPECT_EQ(steps.size(), 4);
@@ -221,7 +221,7 @@ TEST(SimpleSingleBrdfFitter, NamesItsSteps)
 
 TEST(SpecularLobeFit, FitsWhatTheOptionsAskFor)
 {
-    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kGgxPreset));
+    const auto model = makeModelFromPreset(kGgxPreset);
     const FittingData truth = makeStart(*model);
     const Color black{0, 0, 0}, bright{0.8f, 0.8f, 0.8f};
     const struct
@@ -261,7 +261,7 @@ TEST(SpecularLobeFit, FitsWhatTheOptionsAskFor)
 
 TEST(FresnelFit, HoldsWhatItsFitterShares)
 {
-    const auto model = brdf::createBrdfModelFromInfo(brdfModelInfoFromPreset(kGgxPreset));
+    const auto model = makeModelFromPreset(kGgxPreset);
     DeltaEMetric metric;
     BrdfInputSamples samples;
     samples.buildSpectralTuples(measure(ModelSurface{*model, kGrey, {0.5f, 0.5f, 0.5f}}, 75));
