@@ -58,6 +58,20 @@ bool SvbrdfCPUBase::canDecode(const container::ZelRepresentationNode& representa
     return isSvbrdf(nodes::getRepresentationClass(representation, true));
 }
 
+items::TexturePointer
+SvbrdfCPUBase::getParameterTexture(P parameter, base::TextureOrigin origin,
+                                   const std::optional<base::ImageExtents>& extents) const
+{
+    if (const ResourcePointer& resource = svbrdf().parameters[parameter])
+        if (auto texture = resource->loadTexture({.origin = origin, .extents = extents}))
+            return texture;
+    auto texture = std::make_shared<base::Texture<float>>();
+    nodes::makeDefaultParameterTexture(
+        parameter, false, *texture,
+        extents.value_or(base::ImageExtents{1, 1, 1, svbrdf().getParameterChannelCount(parameter)}));
+    return texture;
+}
+
 bool SvbrdfCPUBase::loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::TextureOrigin origin)
 {
     auto svbrdf = std::make_shared<Svbrdf>();

@@ -34,6 +34,10 @@ public:
     const Svbrdf& svbrdf() const { return *surface_->svbrdf; }
     /// For whoever reads the same texels; it may outlive the decoder.
     const std::shared_ptr<const SampledSvbrdf>& surface() const { return surface_; }
+    /// The parameter's values, or its default where the material has none. They are those that files hold,
+    /// but for colours that were converted for the decoder, and normals that got unit length.
+    items::TexturePointer getParameterTexture(RepresentationParameter parameter, base::TextureOrigin origin,
+                                              const std::optional<base::ImageExtents>& extents) const;
 
 protected:
     /// Takes what `load` has filled, and lets its exceptions through. False when the origin is none.

@@ -111,7 +111,7 @@ TEST(CPUDecoderBase, PreviewsAndTablesDontDependOnTheNumberOfThreads)
     EXPECT_EQ(compute(1), compute(8));
 }
 
-TEST(SvbrdfCPU, LoadsItems)
+TEST(SvbrdfCPU, LoadsItemsAndHandsOutParameters)
 {
     ZelFileBuilder builder;
     MaterialBuilder material(builder);
@@ -126,7 +126,16 @@ TEST(SvbrdfCPU, LoadsItems)
     SvbrdfCPU decoder;
     ASSERT_TRUE(decoder.createFromItem(&representation, color::defaultSrgbColorSpec(), TextureOrigin::TopLeft,
                                        nullptr));
-    EXPECT_EQ(decoder.getHeightPixel(), 2);
+    const auto valuesOf = [&](RepresentationParameter parameter, TextureOrigin origin) {
+        const auto texture = decoder.getParameterTexture(parameter, origin, {});
+        return Floats(texture->data(), texture->dataEnd());
+    };
+    using P = RepresentationParameter;
+    EXPECT_EQ(valuesOf(P::SpecularLobes, TextureOrigin::TopLeft), (Floats{0.2f, 0.6f}));
+    EXPECT_EQ(valuesOf(P::SpecularLobes, TextureOrigin::BottomLeft), (Floats{0.6f, 0.2f}));
+    EXPECT_EQ(valuesOf(P::DiffuseNormal, TextureOrigin::TopLeft), (Floats{0, 0, 1})) << "missing";
+    EXPECT_EQ(decoder.getParameterTexture(P::DiffuseNormal, {}, base::ImageExtents{4, 2, 1, 3})->width(), 4);
+    EXPECT_THROW(decoder.getParameterTexture(P(99), {}, {}), std::out_of_range);
 
     CapturedLog log;
     const auto refuse = [&] {
