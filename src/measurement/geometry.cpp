@@ -91,14 +91,6 @@ float Geometry::getGlossFactor() const
     return 100 / brdf::fresnelTermFull(static_cast<float>(pickup.z()), 1.0f, kBlackGlassIor);
 }
 
-Geometry makeGlossGeometry(const Direction& emitter, Aperture aperture)
-{
-    return {.emitter = SingleDirection{emitter},
-            .pickup = mirrorAboutNormal(emitter),
-            .aperture = std::move(aperture),
-            .standard = StandardGeometry::AstmD523Gloss};
-}
-
 bool areAlmostParallel(const Direction& a, const Direction& b)
 {
     static const double kLimit = std::cos(toRadians(0.1));

@@ -62,9 +62,6 @@ struct Geometry
 
 using GeometryPointer = std::shared_ptr<const Geometry>;
 
-/// Measures the gloss of a sample in the light's mirror direction.
-Geometry makeGlossGeometry(const Direction& emitter, Aperture aperture);
-
 /// Within 0.1 degrees of each other.
 bool areAlmostParallel(const Direction& a, const Direction& b);
 

@@ -215,19 +215,12 @@ bool matchesName(const Geometry& geometry, std::wstring_view text)
                       geometry.emitter);
 }
 
-std::wstring formatAngles(const Geometry& geometry)
+std::wstring formatAngles(const BidirectionalAngles& angles)
 {
     base::UOStringStream name;
-    if (geometry.isGloss()) {
-        name << getPolarAngle(geometry.pickup) << L"\u00b0";
-    } else if (const auto* ring = std::get_if<IdealAnnularIllumination>(&geometry.emitter)) {
-        name << ring->inclination << L"\u00b0/" << getPolarAngle(geometry.pickup) << L"\u00b0";
-    } else if (const auto* light = std::get_if<SingleDirection>(&geometry.emitter)) {
-        const auto angles = anglesFromDirections({light->direction, geometry.pickup});
-        name << angles.illumination << L"as" << angles.aspecular;
-        if (angles.azimuth > 1e-6)
-            name << L"az" << angles.azimuth;
-    }
+    name << angles.illumination << L"as" << angles.aspecular;
+    if (std::abs(angles.azimuth) > 1e-6)
+        name << L"az" << angles.azimuth;
     return name.str();
 }
 

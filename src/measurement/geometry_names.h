@@ -32,7 +32,7 @@ BidirectionalAngles anglesFromDirections(const Directions& directions);
 /// "45as-15az90", as "45°/0°" for a ring of light, and as "60" for gloss. Spheres need no "/spin" or "/spex".
 bool matchesName(const Geometry& geometry, std::wstring_view text);
 
-/// The name by its angles, in one of these forms. A sphere has none.
-std::wstring formatAngles(const Geometry& geometry);
+/// The name that the angles make, such as "45as15" or "45as-15az90".
+std::wstring formatAngles(const BidirectionalAngles& angles);
 
 } // namespace zel::measurement

@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "color/spectrum_nodes.h"
+#include "measurement/named_geometries.h"
 #include "nodes/stored_words.h"
 
 namespace zel::measurement {

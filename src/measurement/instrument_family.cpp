@@ -1,7 +1,6 @@
 #include "measurement/instrument_family.h"
 
-#include "base/string_stream.h"
-#include "measurement/geometry_names.h"
+#include "measurement/named_geometries.h"
 
 namespace zel::measurement {
 
@@ -28,17 +27,9 @@ constexpr struct
 GeometryPointer makeGeometry(const BidirectionalAngles& angles, const Aperture& aperture)
 {
     using nodes::MeasurementCondition;
-    base::UOStringStream name;
-    name << angles.illumination << L"as" << angles.aspecular;
-    if (angles.azimuth != 0)
-        name << L"az" << angles.azimuth;
-    const Directions directions = directionsFromAngles(angles);
-    return std::make_shared<Geometry>(
-        Geometry{.emitter = SingleDirection{directions.emitter},
-                 .pickup = directions.pickup,
-                 .aperture = aperture,
-                 .name = name.str(),
-                 .illumination = MeasurementCondition(MeasurementCondition::Incandescent)});
+    Geometry geometry = makeMultiAngleGeometry(angles, aperture, formatAngles(angles));
+    geometry.illumination = MeasurementCondition(MeasurementCondition::Incandescent);
+    return std::make_shared<Geometry>(std::move(geometry));
 }
 
 DeviceDescription makeDevice(const wchar_t* model, std::wstring serialNumber, Range range)

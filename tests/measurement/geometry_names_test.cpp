@@ -1,4 +1,4 @@
-#include "measurement/geometry_names.h"
+#include "measurement/named_geometries.h"
 
 #include <gtest/gtest.h>
 
@@ -61,29 +61,17 @@ TEST(GeometryNamesTest, LightAlongTheNormalIsNotTurned)
     EXPECT_NEAR(angles.azimuth, 0, 1e-9);
 }
 
-Geometry makeBidirectional(const BidirectionalAngles& angles)
-{
-    const Directions directions = directionsFromAngles(angles);
-    return {.emitter = SingleDirection{directions.emitter},
-            .pickup = directions.pickup,
-            .aperture = makeDiscAperture(6)};
-}
-
 TEST(GeometryNamesTest, GeometriesAnswerToTheirNamesAndAngles)
 {
-    Geometry named = makeBidirectional({45, 15, 0});
-    named.name = L"Nah am Glanz \u00c4";
-    const Geometry azimuth = makeBidirectional({45, -15, 90}), retro = makeBidirectional({45, 45, 0});
-    Geometry reversed = makeBidirectional({45, 15, 0});
+    const Aperture aperture = makeDiscAperture(6);
+    const Geometry named = makeMultiAngleGeometry({45, 15, 0}, aperture, L"Nah am Glanz \u00c4");
+    const Geometry azimuth = makeMultiAngleGeometry({45, -15, 90}, aperture, L"a");
+    const Geometry retro = makeMultiAngleGeometry({45, 45, 0}, aperture, L"b");
+    Geometry reversed = makeMultiAngleGeometry({45, 15, 0}, aperture, L"c");
     reversed.pickup = std::exchange(std::get<SingleDirection>(reversed.emitter).direction, reversed.pickup);
-    const Geometry gloss = makeGlossGeometry(makeDirection(60, 0), makeDiscAperture(6));
-    const Geometry ring{.emitter = IdealAnnularIllumination{45},
-                        .pickup = makeDirection(0, 0),
-                        .aperture = makeDiscAperture(6)};
-    const Geometry sphere{.emitter = IdealDiffuseIllumination{},
-                          .pickup = makeDirection(8, 0),
-                          .aperture = makeDiscAperture(6),
-                          .name = L"d8/spin"};
+    const Geometry gloss = makeGlossGeometry(makeDirection(60, 0), aperture, L"d");
+    const Geometry ring = makeAnnularGeometry(45, 0, aperture, L"e");
+    const Geometry sphere = makeSphereGeometry(makeDirection(8, 0), aperture, L"d8");
     const struct
     {
         const Geometry& geometry;
@@ -112,14 +100,15 @@ TEST(GeometryNamesTest, GeometriesWithoutANameAreCalledByTheirAngles)
 {
     const Aperture aperture = makeDiscAperture(6);
     const std::pair<Geometry, std::wstring> cases[] = {
-        {makeBidirectional({45, 15, 0}), L"45as15"},
-        {makeBidirectional({45, -15, 90}), L"45as-15az90"},
+        {makeMultiAngleGeometry({45, 15, 0}, aperture), L"45as15"},
+        {makeMultiAngleGeometry({45, 15, 270}, aperture), L"45as-15az90"},
         {makeGlossGeometry(makeDirection(60, 0), aperture), L"60\u00b0"},
-        {{.emitter = IdealAnnularIllumination{45}, .pickup = makeDirection(0, 0), .aperture = aperture},
-         L"45\u00b0/0\u00b0"},
+        {makeAnnularGeometry(45, 0, aperture), L"45\u00b0/0\u00b0"},
+        {makeSphereGeometry(makeDirection(8, 0), aperture, L"d8"), L"d8/spin"},
+        {makeSphereGeometry(makeDirection(8, 0), aperture, L"d8", 10), L"d8/spex"},
     };
     for (const auto& [geometry, name] : cases) {
-        EXPECT_EQ(formatAngles(geometry), name);
+        EXPECT_EQ(geometry.name, name);
         EXPECT_TRUE(matchesName(geometry, name)) << testing::PrintToString(name);
     }
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "measurement/named_geometries.h"
+
 namespace zel::measurement {
 namespace {
 
