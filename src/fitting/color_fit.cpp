@@ -327,8 +327,10 @@ bool ColorFittingStep::fitColorsLinear(const BrdfInputSamples& samples, FittingD
         equations.add(channelWeights.data(), {0.0f, 1.0f}, means.specular, kMeanWeight);
 
     const auto solution = equations.solve();
+    if (!solution)
+        return false;
     ++report_.iterations;
-    if (!solution || (!unknowns.areAll() && solution->condition > kLargestCondition))
+    if (!unknowns.areAll() && solution->condition > kLargestCondition)
         return false;
     for (size_t c = 0; c < all.numChannels; ++c) {
         if (unknowns.hasDiffuse)

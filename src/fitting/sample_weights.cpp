@@ -7,6 +7,24 @@
 #include "brdf/half_difference.h"
 
 namespace zel::fitting {
+namespace {
+
+template <class Kind>
+bool areSameKind(const BrdfSampleWeight& a, const BrdfSampleWeight& b)
+{
+    const auto* own = a.target<Kind>();
+    const auto* other = b.target<Kind>();
+    return own && other && *own == *other;
+}
+
+} // namespace
+
+bool areEqual(const BrdfSampleWeight& a, const BrdfSampleWeight& b)
+{
+    return areSameKind<BrdfSampleWeightPointVsAreaLight>(a, b) ||
+           areSameKind<BrdfSampleWeightPointLightCutOff>(a, b) ||
+           areSameKind<BrdfSampleWeightThresholdViewAngle>(a, b) || areSameKind<BrdfSampleWeightLLS>(a, b);
+}
 
 float computeWeight(const BrdfSampleWeightingScheme& scheme, const BrdfSampleRecord& record,
                     const WeightingContext& context)

@@ -23,6 +23,9 @@ struct WeightingContext
 
 /// How much a sample counts in a fit, from 0 on.
 using BrdfSampleWeight = std::function<float(const BrdfSampleRecord&, const WeightingContext&)>;
+/// Whether both are the same one of the weights below. Nobody can tell that of other functions.
+bool areEqual(const BrdfSampleWeight& a, const BrdfSampleWeight& b);
+
 /// Their product counts; an empty one is 1.
 using BrdfSampleWeightingScheme = std::vector<BrdfSampleWeight>;
 
@@ -33,6 +36,7 @@ float computeWeight(const BrdfSampleWeightingScheme& scheme, const BrdfSampleRec
 struct BrdfSampleWeightPointVsAreaLight
 {
     float operator()(const BrdfSampleRecord& record, const WeightingContext& context) const;
+    bool operator==(const BrdfSampleWeightPointVsAreaLight&) const = default;
 };
 
 /// Beside extended lights, leaves out what point lights show too brightly. A cut-off of 0 is none.
@@ -42,6 +46,7 @@ struct BrdfSampleWeightPointLightCutOff
     float ratioCutOff; ///< in terms of what the extended lights show
 
     float operator()(const BrdfSampleRecord& record, const WeightingContext& context) const;
+    bool operator==(const BrdfSampleWeightPointLightCutOff&) const = default;
 };
 
 /// Leaves out views from this angle to the normal on, or with `invert` those before it.
@@ -51,6 +56,7 @@ struct BrdfSampleWeightThresholdViewAngle
     bool invert = false;
 
     float operator()(const BrdfSampleRecord& record, const WeightingContext& context) const;
+    bool operator==(const BrdfSampleWeightThresholdViewAngle&) const = default;
 };
 
 /// Leaves out line lights whose highlight lies too far from the normal.
@@ -61,6 +67,7 @@ public:
     explicit BrdfSampleWeightLLS(float thresholdAngle);
 
     float operator()(const BrdfSampleRecord& record, const WeightingContext& context) const;
+    bool operator==(const BrdfSampleWeightLLS&) const = default;
 
 private:
     float thresholdAngle_;

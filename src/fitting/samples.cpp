@@ -52,12 +52,12 @@ BrdfSampleRecord makeRecord(const BrdfSampleSource<Real>& source, const BrdfSamp
         throw std::runtime_error("insufficient number of light samples!");
     if (sample.values.empty())
         throw std::runtime_error("insufficient number of color channels!");
-    const bool hasPointLight = descriptor.lightType == BrdfSampleDescriptor::PointLight;
+    const auto lightType = lights.directions.size() == 1 ? BrdfSampleDescriptor::PointLight
+                                                         : BrdfSampleDescriptor::ExtendedLight;
     const bool hasOneChannel = descriptor.kind == BrdfSampleDescriptor::SingleChannel;
     const bool hasThreeChannels = descriptor.kind == BrdfSampleDescriptor::Trichromatic;
-    if (lights.weights.size() != lights.directions.size() ||
-        hasPointLight != (lights.directions.size() == 1) || (hasOneChannel && sample.values.size() != 1) ||
-        (hasThreeChannels && sample.values.size() != 3))
+    if (lights.weights.size() != lights.directions.size() || descriptor.lightType != lightType ||
+        (hasOneChannel && sample.values.size() != 1) || (hasThreeChannels && sample.values.size() != 3))
         throw std::runtime_error("a sample isn't what its descriptor says");
 
     BrdfSampleRecord record{.view = toVector3(sample.view),
@@ -211,6 +211,8 @@ template void BrdfInputSamples::fillFromSource(const BrdfSampleSource<double>&,
 
 void BrdfInputSamples::setWeightingScheme(BrdfSampleWeightingScheme scheme, const FittingData* data)
 {
+    if (std::ranges::equal(scheme, weightingScheme_, areEqual))
+        return; // so are the samples' weights
     weightingScheme_ = std::move(scheme);
     updateWeights(data);
 }

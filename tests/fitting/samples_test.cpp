@@ -204,5 +204,31 @@ TEST(BrdfSampleWeights, CountSamplesByTheirLightAndView)
     EXPECT_EQ(BrdfSampleWeightThresholdViewAngle{0.785f}(steep, onlyPoints), 1);
 }
 
+TEST(BrdfSampleWeights, AreEqualWithTheSameSettingsOfTheSameKind)
+{
+    const BrdfSampleWeight weights[] = {
+        BrdfSampleWeightPointVsAreaLight(),
+        BrdfSampleWeightPointLightCutOff{0.5f, 0},
+        BrdfSampleWeightPointLightCutOff{0.5f, 1},
+        BrdfSampleWeightThresholdViewAngle{0.5f},
+        BrdfSampleWeightThresholdViewAngle{0.5f, true},
+        BrdfSampleWeightLLS(20),
+        BrdfSampleWeightLLS(21),
+    };
+    for (const BrdfSampleWeight& a : weights)
+        for (const BrdfSampleWeight& b : weights)
+            EXPECT_EQ(areEqual(a, BrdfSampleWeight(b)), &a == &b) << &a - weights << " and " << &b - weights;
+
+    // What only its author knows may have changed since.
+    float factor = 2;
+    const BrdfSampleWeight own = [&](const BrdfSampleRecord&, const WeightingContext&) { return factor; };
+    BrdfInputSamples samples;
+    samples.buildSpectralTuples({{{0, 0, 1}, {0, 0, 1}, {1}}});
+    for (factor = 2; factor < 5; ++factor) {
+        samples.setWeightingScheme({own});
+        EXPECT_EQ(samples.brightnesses()[0].weight, factor);
+    }
+}
+
 } // namespace
 } // namespace zel::fitting
