@@ -1,5 +1,8 @@
 #include "convert/representation_conversion.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "base/logging.h"
 #include "base/task_progress.h"
 #include "convert/car_paint_conversion.h"
@@ -29,14 +32,22 @@ bool willVarySpatially(const ZelRepresentationItem& item, bool becomesGgx)
     return varies(RepresentationParameter::ClearCoatNormal) || varies(RepresentationParameter::ClearCoatIor);
 }
 
-/// Textures that don't say where their rows begin reach every host as they are stored; others are turned
-/// around for it. Conversions combine both, and what comes of that is right for a single host.
-void setMissingOrigins(ZelRepresentationItem& item, base::TextureOrigin ofHost)
+/// Conversions lay textures over one another as the host does: each begins with the first row that the host
+/// counts. That makes a difference where some repeat, and for those that don't say where their rows begin:
+/// they reach every host as they are stored.
+void turnTextures(ZelRepresentationItem& item, base::TextureOrigin ofHost)
 {
+    std::vector<items::Resource*> textures;
     for (items::ZelItem* part = &item; part; part = nextItemInPreOrder(part))
         if (const auto* child = dynamic_cast<items::ZelResourceItem*>(part); child && child->resource())
-            if (base::TextureOrigin& origin = child->resource()->textureOrigin; !origin.isListed())
-                origin = ofHost;
+            textures.push_back(child->resource().get());
+    const double height = item.getSizeMM().height;
+    const bool someRepeat = std::ranges::any_of(textures, [&](const items::Resource* texture) {
+        return texture->heightMM > 0 && texture->heightMM != height;
+    });
+    for (items::Resource* texture : textures)
+        if (someRepeat || !texture->textureOrigin.isListed())
+            texture->turnRows(ofHost);
 }
 
 /// Parts that state no version have the one that could first hold them. For some models that is none which
@@ -92,10 +103,9 @@ std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresenta
                                          profile.profile == base::CompatibilityProfile::CarPaint2);
     const base::ConversionSet needed =
         computeNeededConversions(profile, allowed, spatiallyVarying).conversions;
-    if (!needed.empty()) {
-        setMissingOrigins(*converted, host.origin);
-        setMissingVersions(*converted);
-    }
+    if (needed.empty())
+        return converted;
+    setMissingVersions(*converted);
     Steps steps(needed.size(), listener);
     const auto runIfNeeded = [&](RepresentationConversion conversion, const char* announcement, auto&& step) {
         if (!needed.contains(conversion))
@@ -104,13 +114,15 @@ std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresenta
         return steps.run(step);
     };
 
+    const auto convertPaint = [&](const SubProgress& progress) {
+        converted = convertCarPaint2ToGgx(*converted, progress.listener(), host.colorSpec);
+        return converted != nullptr;
+    };
+    if (!runIfNeeded(RepresentationConversion::Cpa2ToGgx,
+                     "Converting from CarPaint2 representation to SVBRDF representation", convertPaint))
+        return nullptr;
+    turnTextures(*converted, host.origin); // the tables of a paint have none to turn
     const bool hasModel =
-        runIfNeeded(RepresentationConversion::Cpa2ToGgx,
-                    "Converting from CarPaint2 representation to SVBRDF representation",
-                    [&](const SubProgress& progress) {
-                        converted = convertCarPaint2ToGgx(*converted, progress.listener(), host.colorSpec);
-                        return converted != nullptr;
-                    }) &&
         runIfNeeded(RepresentationConversion::SvToUniform,
                     "Converting from spatially varying to spatially constant representation",
                     [&](const SubProgress& progress) {

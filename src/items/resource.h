@@ -94,6 +94,8 @@ public:
     base::ImageExtents getLevelExtent(size_t level) const;
     /// Whether the rows run the other way than from there. False where either origin isn't known.
     bool hasOtherOrigin(base::TextureOrigin origin) const;
+    /// Lets the rows begin there. Where that isn't known of the texture, they stay as they lie.
+    void turnRows(base::TextureOrigin origin);
 
     /// The stored level itself where nothing has to change, a new texture otherwise. Null when the request
     /// can't be met.

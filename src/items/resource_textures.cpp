@@ -144,21 +144,6 @@ bool isEmpty(const base::ImageExtents& extents)
 
 Conversion gather(const Resource& resource, const TextureRequest& request);
 
-/// A map that repeats begins with its first row, as the host counts them.
-Conversion gatherTurned(const Resource& resource, TextureRequest request)
-{
-    Resource turned(resource);
-    turned.textureOrigin = request.origin;
-    for (Resource::Plane& plane : turned.planes) {
-        auto levels = std::make_shared<MipChain>();
-        if (!plane.levels->empty())
-            levels->push_back(convert(*shareLevel(plane, request.level), nullptr, true));
-        plane.levels = std::move(levels);
-    }
-    request.level = 0;
-    return gather(turned, request);
-}
-
 /// Spectra are enlarged as colours, which takes a fraction of the memory. The result is the same, as both
 /// steps are linear.
 Conversion gatherConverted(const Resource& resource, TextureRequest request,
@@ -196,8 +181,12 @@ Conversion gather(const Resource& resource, const TextureRequest& request)
     const SizeMM size{resource.widthMM, resource.heightMM};
     const bool flips = resource.hasOtherOrigin(request.origin) && wanted.height > 1;
     const double wantedHeight = request.sizeMM ? request.sizeMM->height : 0;
-    if (flips && wantedHeight > 0 && size.height > 0 && wantedHeight != size.height)
-        return gatherTurned(resource, request);
+    if (flips && wantedHeight > 0 && size.height > 0 && wantedHeight != size.height) {
+        // A map that repeats begins with its first row, as the host counts them.
+        Resource turned(resource);
+        turned.turnRows(request.origin);
+        return gather(turned, request);
+    }
     const TextureResizing resizing{size, request.sizeMM.value_or(size), wanted.width, wanted.height,
                                    request.interpolates &&
                                        resource.channel != base::TextureChannel::AnisoRotation};
@@ -225,6 +214,18 @@ TexturePointer takeTexture(ResourcePointer resource, const TextureRequest& reque
     const Conversion conversion = gather(*resource, request);
     resource.reset();
     return conversion.finish();
+}
+
+void Resource::turnRows(base::TextureOrigin origin)
+{
+    for (size_t i = 0; hasOtherOrigin(origin) && i < planes.size(); ++i) {
+        auto levels = std::make_shared<MipChain>();
+        for (const Texture& level : *planes[i].levels)
+            levels->push_back(convert(level, nullptr, true));
+        planes[i].levels = std::move(levels);
+    }
+    if (origin.isListed())
+        textureOrigin = origin;
 }
 
 bool Resource::mergePlanes()

@@ -34,27 +34,42 @@ TEST(RepresentationConversion, CopiesWhatNeedsNoneOfTheConversions)
     EXPECT_EQ(convertRepresentation(nullptr, {}, nullptr), nullptr);
 }
 
-TEST(RepresentationConversion, TexturesWithoutASizeStayAsTheyLieBesideOthers)
+TEST(RepresentationConversion, TexturesMeetAsTheHostLaysThem)
 {
     using base::TextureOrigin;
     using P = items::RepresentationParameter;
 
-    ZelFileBuilder builder;
-    MaterialBuilder material(builder);
-    const auto svbrdf = material.addSvbrdf();
-    material.set(svbrdf.diffuse, "Color",
-                 {.height = 2, .values = {0.1f, 0.1f, 0.1f, 0.8f, 0.8f, 0.8f}, .colorSpec = "sRGB,E"});
-    material.set(svbrdf.specular, "Lobes",
-                 {.height = 2, .values = {0.1f, 0.4f}, .sizeMM = 10, .origin = "TOP_LEFT"});
-    OpenedFile file(builder);
-    const auto item = items::readRepresentationItem(file.representation());
-    for (const TextureOrigin origin : {TextureOrigin::TopLeft, TextureOrigin::BottomLeft}) {
-        const auto converted = convertRepresentation(item.get(), {RepresentationConversion::GgxToEpGgx},
-                                                     nullptr, {nullptr, origin});
-        ASSERT_TRUE(converted);
-        const auto* diffuse = findItemsOfKind(*converted, items::RepresentationKind::DiffuseModel).at(0);
-        const auto rows = getParameterResource(diffuse, P::DiffuseColor)->loadTexture({.origin = origin});
-        EXPECT_LT(*rows->pixel(0, 0), *rows->pixel(0, 1)) << origin.narrowName();
+    const struct
+    {
+        const char* name;
+        float sizeMM;
+        bool isTurned; ///< for a host whose textures begin at the bottom
+    } cases[] = {{"without a size, rows stay as they are stored", 0, false},
+                 {"a map that repeats one and a half times begins with its first row", 10, true}};
+    for (const auto& [name, sizeMM, isTurned] : cases) {
+        ZelFileBuilder builder;
+        MaterialBuilder material(builder);
+        const auto svbrdf = material.addSvbrdf();
+        material.set(svbrdf.diffuse, "Color",
+                     {.height = 2,
+                      .values = {0.1f, 0.1f, 0.1f, 0.8f, 0.8f, 0.8f},
+                      .sizeMM = sizeMM,
+                      .colorSpec = "sRGB,E",
+                      .origin = sizeMM > 0 ? "TOP_LEFT" : ""});
+        material.set(svbrdf.specular, "Lobes",
+                     {.height = 3, .values = {0.1f, 0.4f, 0.2f}, .sizeMM = 15, .origin = "TOP_LEFT"});
+        OpenedFile file(builder);
+        const auto item = items::readRepresentationItem(file.representation());
+        for (const TextureOrigin origin : {TextureOrigin::TopLeft, TextureOrigin::BottomLeft}) {
+            const auto converted = convertRepresentation(item.get(), {RepresentationConversion::GgxToEpGgx},
+                                                         nullptr, {nullptr, origin});
+            ASSERT_TRUE(converted);
+            const auto* diffuse = findItemsOfKind(*converted, items::RepresentationKind::DiffuseModel).at(0);
+            const auto rows = getParameterResource(diffuse, P::DiffuseColor)->loadTexture({.origin = origin});
+            const bool beginsBright = *rows->pixel(0, 0) > *rows->pixel(0, 1);
+            EXPECT_EQ(beginsBright, isTurned && origin == TextureOrigin::BottomLeft)
+                << name << ", " << origin.narrowName();
+        }
     }
 }
 
