@@ -20,14 +20,16 @@ using base::RepresentationConversion;
 using items::RepresentationParameter;
 using items::ZelRepresentationItem;
 
-/// Red paint with infinitely bright flakes, below a coat whose normal map is flat on the left and tilted on
-/// the right.
-std::unique_ptr<ZelRepresentationItem> readPaint(bool hasCoat, float ior)
+/// Paint with infinitely bright flakes, below a coat whose normal map is flat on the left and tilted on the
+/// right.
+std::unique_ptr<ZelRepresentationItem> readPaint(bool hasCoat, float ior,
+                                                 const TestTexture& color = {.values = {0.7f, 0.2f, 0.1f},
+                                                                             .colorSpec = "sRGB,E"})
 {
     ZelFileBuilder builder;
     MaterialBuilder material(builder);
     const CarPaintNodes paint = addCarPaint(material, "GGXSpecularModel", hasCoat);
-    material.set(paint.table, "Data", {.values = {0.7f, 0.2f, 0.1f}, .colorSpec = "sRGB,E"});
+    material.set(paint.table, "Data", color);
     material.set(paint.diffuse, "Color", {.values = {0.3f}});
     material.setEach(paint.specular, "Color", {{.values = {0.8f}}});
     material.setEach(paint.specular, "Lobes", {{.values = {0.25f}}});
@@ -90,17 +92,8 @@ TEST(CarPaintConversion, PaintsBecomeGgxBelowTheirOwnCoat)
 
 TEST(CarPaintConversion, SaturatedPaintsKeepWhatTheHostCanShow)
 {
-    ZelFileBuilder builder;
-    MaterialBuilder material(builder);
-    const CarPaintNodes paint = addCarPaint(material, "GGXSpecularModel", false);
     // Greener than sRGB can be: its red is below 0 there.
-    material.set(paint.table, "Data", {.values = {0.15f, 0.5f, 0.1f}, .colorSpec = "XYZ,E"});
-    material.set(paint.diffuse, "Color", {.values = {0.5f}});
-    material.setEach(paint.specular, "Color", {{.values = {0.5f}}});
-    material.setEach(paint.specular, "Lobes", {{.values = {0.25f}}});
-    material.setEach(paint.specular, "Fresnel", {{.values = {0.3f}}});
-    OpenedFile file(builder, true);
-    const auto item = items::readRepresentationItem(file.representation());
+    const auto item = readPaint(false, 1, {.values = {0.15f, 0.5f, 0.1f}, .colorSpec = "XYZ,E"});
     const auto getDiffuse = [&](const color::ColorSpecPointer& ofHost) {
         const auto ggx = convertCarPaint2ToGgx(*item, nullptr, ofHost);
         const auto color = ggx->getKeyedChild(RepresentationParameter::DiffuseColor, true)->getResource();
@@ -108,9 +101,9 @@ TEST(CarPaintConversion, SaturatedPaintsKeepWhatTheHostCanShow)
     };
     EXPECT_EQ(getDiffuse(color::defaultSrgbColorSpec())->data()[0], 0.0f);
     const auto xyz = getDiffuse(color::defaultXyzColorSpec());
-    EXPECT_NEAR(xyz->data()[0], 0.075f, 0.002f);
-    EXPECT_NEAR(xyz->data()[1], 0.25f, 0.005f);
-    EXPECT_NEAR(xyz->data()[2], 0.05f, 0.002f);
+    EXPECT_NEAR(xyz->data()[0], 0.3f * 0.15f, 0.002f);
+    EXPECT_NEAR(xyz->data()[1], 0.3f * 0.5f, 0.005f);
+    EXPECT_NEAR(xyz->data()[2], 0.3f * 0.1f, 0.002f);
 }
 
 TEST(CarPaintConversion, RefusesOtherMaterials)
