@@ -77,15 +77,15 @@ private:
     struct Read
     {
         Step step;
-        bool adds; ///< to what an earlier plane has left
-        bool isOnCommonGrid;
+        bool adds = false; ///< to what an earlier plane has left
+        bool isOnCommonGrid = false;
         TexelPart part;
-        TexelGrid grid;
+        TexelGrid grid = {};
         const float* texels;
-        uint64_t stride; ///< floats from one texel to the next
+        uint64_t stride = 0; ///< floats from one texel to the next
         uint32_t numInputs, numOutputs;
-        uint32_t target; ///< in a prefetched texel
-        size_t factors;  ///< in `factors_`: one a value, or a row of outputs for each input
+        uint32_t target;    ///< in a prefetched texel
+        size_t factors = 0; ///< in `factors_`: one a value, or a row of outputs for each input
     };
     friend class SamplingPlanBuilder;
 

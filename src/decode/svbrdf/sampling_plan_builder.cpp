@@ -324,10 +324,17 @@ private:
             const uint64_t skipped = std::exchange(source.channel, 0);
             const auto numRead =
                 static_cast<uint32_t>(std::min<uint64_t>(numInputs, texture.channels() - skipped));
-            reads.push_back({step, step == Step::Transform && !reads.empty(), false, target.part,
-                             gridOf(resource, texture),
-                             texture.pixel(0, 0, std::min(source.slice, texture.depth() - 1)) + skipped,
-                             texture.channels(), numRead, target.count, first, firstFactor});
+            reads.push_back(
+                {.step = step,
+                 .adds = step == Step::Transform && !reads.empty(),
+                 .part = target.part,
+                 .grid = gridOf(resource, texture),
+                 .texels = texture.pixel(0, 0, std::min(source.slice, texture.depth() - 1)) + skipped,
+                 .stride = texture.channels(),
+                 .numInputs = numRead,
+                 .numOutputs = target.count,
+                 .target = first,
+                 .factors = firstFactor});
             numInputs -= numRead;
             first += step == Step::Transform ? 0 : numRead;
             firstFactor += step == Step::Transform ? size_t{numRead} * target.count : numRead;
@@ -347,9 +354,12 @@ private:
     /// For parts of which textures may fill some values only.
     SamplingPlan::Read makeCopyOfConstants(TexelPart part)
     {
-        return {
-            Step::Copy,           false, false, part, {}, constant(part).data(), 0, count(part), count(part),
-            layout().first[part], 0};
+        return {.step = Step::Copy,
+                .part = part,
+                .texels = constant(part).data(),
+                .numInputs = count(part),
+                .numOutputs = count(part),
+                .target = layout().first[part]};
     }
 
     TexelGrid gridOf(const Resource& resource, const base::Texture<float>& texture) const
