@@ -55,14 +55,12 @@ void Svbrdf::prepareOwnTexels()
                 holders.wantNormals =
                     holders.wantNormals && resource->channel == base::TextureChannel::Normal;
             }
-    for (const auto& [levels, holders] : chains) {
-        if (levels.use_count() != holders.count + 1 || levels->empty())
-            continue;
-        auto& own = const_cast<MipChain&>(*levels);
-        own.resize(1);
-        if (holders.wantNormals && own.front().channels() == 3)
-            normalizeTexels(own.front());
-    }
+    for (const auto& [levels, holders] : chains)
+        if (MipChain* own = items::asSoleHolder(levels, holders.count + 1); own && !own->empty()) {
+            own->resize(1);
+            if (holders.wantNormals && own->front().channels() == 3)
+                normalizeTexels(own->front());
+        }
 }
 
 /// Whether the texels go once the resource does, and can lie in one plane as they are.
