@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <mutex>
 #include <stdexcept>
 #include <thread>
 
@@ -81,42 +82,38 @@ private:
 constinit thread_local ErrorHandler errorHandler;
 constinit thread_local int numHandlerKeepers = 0;
 
-constinit std::atomic<uint64_t> turns = 0; ///< begun and ended ones: odd while a thread has one
-constinit std::atomic<uint64_t> endlessTurn = ~uint64_t{0}; ///< for whose end somebody has given up to wait
+constinit std::mutex turn;
+constinit std::atomic<bool> isEndless = false; ///< somebody has given up to wait for the current turn
 constinit thread_local bool hasTurn = false;
-constinit thread_local uint64_t lastTurn = 0; ///< of this thread, as its end was counted
 
 /// Whether the thread got a turn that it didn't have.
 ///
-/// Most turns take microseconds, which is less than it takes to wake another thread and to bring it what HDF5
-/// keeps in memory. So the thread that had the last turn goes on at once, and another one steps in when
-/// nobody has had a turn for a moment, or when it has waited for long. It looks more and more rarely.
+/// Most turns take microseconds, which is less than it takes to wake another thread. So those that wait look
+/// again after ever longer pauses, while one thread has many turns in a row.
 bool takeTurn()
 {
-    constexpr int kPatience = 150; // looks, or about 0.1 s
+    using namespace std::chrono_literals;
     if (hasTurn)
         return false;
-    uint64_t seen = lastTurn;
-    for (int numLooks = 0, numSame = 0; numSame <= kPatience; ++numLooks) {
-        uint64_t current = turns;
-        if (current == endlessTurn)
+    std::chrono::microseconds pause = 50us, waited = 0us;
+    while (!turn.try_lock()) {
+        if (waited > 100ms)
+            isEndless = true;
+        if (isEndless)
             return false;
-        numSame = current == seen ? numSame + 1 : 0;
-        const bool isFree = current % 2 == 0;
-        if (isFree && (numSame > 0 || numLooks > kPatience) &&
-            turns.compare_exchange_strong(current, current + 1))
-            return hasTurn = true;
-        seen = current;
-        std::this_thread::sleep_for(std::chrono::microseconds(10 * std::min(numLooks, kPatience)));
+        std::this_thread::sleep_for(pause);
+        waited += pause;
+        pause = std::min<std::chrono::microseconds>(2 * pause, 10ms);
     }
-    endlessTurn = seen;
-    return false;
+    return hasTurn = true;
 }
 
 void endTurn()
 {
-    if (std::exchange(hasTurn, false)) // a paused run may have got no new turn
-        lastTurn = ++turns;
+    if (!std::exchange(hasTurn, false))
+        return; // a paused run may have got no new turn
+    isEndless = false;
+    turn.unlock();
 }
 
 } // namespace
