@@ -168,8 +168,12 @@ void ZelBaseNode::hold(ZelBaseNode& child, const std::string& name) const
 
 void ZelBaseNode::release(ZelBaseNode& child)
 {
-    child.holders_.erase(std::find(child.holders_.begin(), child.holders_.end(), this));
-    if (const ZelBaseNode* parent = child.parent()) {
+    const auto holder = std::find(child.holders_.begin(), child.holders_.end(), this);
+    if (holder == child.holders_.end())
+        return; // it went with another group
+    child.holders_.erase(holder);
+    const bool isInFile = objectInfo(child.group_, ".").numLinks > 0;
+    if (const ZelBaseNode* parent = child.parent(); parent && isInFile) {
         // A node that was moved has its old name where other parents hold it.
         const auto& siblings = parent->children_;
         const auto isChild = [&](const auto& entry) { return entry.second == &child; };
@@ -180,12 +184,35 @@ void ZelBaseNode::release(ZelBaseNode& child)
             child.name_ = named->first;
         return;
     }
-    // HDF5 frees the space of what was unlinked only when nobody has it open.
-    child.group_.close();
-    for (auto& positions : child.positions_)
-        positions.reset();
-    for (const auto& [name, grandchild] : std::exchange(child.children_, {}))
-        child.release(*grandchild);
+
+    // Soft links may still name a group that is gone. They lead nowhere now, or to what has taken its place.
+    const auto followAgain = [this](ZelBaseNode& other, const ZelBaseNode* gone) {
+        const auto held = std::ranges::find(other.children_, gone, [](auto& entry) { return entry.second; });
+        if (held == other.children_.end())
+            return; // the other one is about to go too
+        const std::string name = held->first;
+        other.children_.erase(held);
+        for (auto& positions : other.positions_)
+            positions.reset();
+        if (file_->isOnDemand())
+            return; // it is followed when somebody asks
+        if (const auto member = other.findMember({name}))
+            for (ZelBaseNode* node : file_->nodesOfGroups_[member->id])
+                if (node->group_ && !other.isBelow(*node))
+                    other.hold(*node, name);
+    };
+    const auto nodes = isInFile ? std::vector{&child} : file_->nodesOfGroup(child);
+    for (ZelBaseNode* node : nodes) {
+        for (ZelBaseNode* other : std::exchange(node->holders_, {}))
+            followAgain(*other, node);
+        // HDF5 frees the space of what was unlinked only when nobody has it open.
+        node->group_.close();
+        for (auto& positions : node->positions_)
+            positions.reset();
+    }
+    for (ZelBaseNode* node : nodes)
+        for (const auto& [name, grandchild] : std::exchange(node->children_, {}))
+            node->release(*grandchild);
 }
 
 ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::string_view typeKey,

@@ -153,7 +153,14 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
     const bool areLinked = isLinkedByName(oldName) && (!isTaken || target->isLinkedByName(newName));
     const QuietHdf5 quiet;
     ++settings_->numWrites;
-    const auto move = [&] { return moveLink(group_, oldName, target->group_, newName); };
+    const auto move = [&] {
+        if (!moveLink(group_, oldName, target->group_, newName))
+            return false;
+        // A soft link may lead elsewhere from there, or nowhere when it takes the place of what it led to.
+        const auto moved = findObject(target->group_, {newName}, settings_->linkAccess);
+        return (moved && moved->id == child->id_) ||
+               (moveLink(target->group_, newName, group_, oldName) && false);
+    };
     // HDF5 refuses to link into another file, but for soft links.
     if (target->file_ != file_ || wouldBeLost || !areLinked || target->depth() >= kMaxTreeDepth ||
         !replaceLink(target->group_, newName, isTaken, move)) {

@@ -135,19 +135,17 @@ void ZelFile::close()
 
 ZelBaseNode* ZelFile::keep(std::unique_ptr<ZelBaseNode> node)
 {
-    if (onDemand_ && !isReadOnly())
+    if (!isReadOnly())
         nodesOfGroups_[node->id_].push_back(node.get());
     return nodes_.emplace_back(std::move(node)).get();
 }
 
 std::vector<ZelBaseNode*> ZelFile::nodesOfGroup(ZelBaseNode& node)
 {
-    const auto found = nodesOfGroups_.find(node.id_);
-    if (found == nodesOfGroups_.end())
-        return {&node};
+    std::vector<ZelBaseNode*>& nodes = nodesOfGroups_[node.id_];
     // HDF5 gives the place of a removed group to a new one.
-    std::erase_if(found->second, [](const ZelBaseNode* other) { return !other->group_; });
-    return found->second;
+    std::erase_if(nodes, [](const ZelBaseNode* other) { return !other->group_; });
+    return nodes;
 }
 
 uint64_t ZelFile::countWrites(const ZelBaseNode& node) const

@@ -101,5 +101,25 @@ TEST_P(SharedGroupEditing, GoesOnWhenTheFirstLinkIsGone)
     EXPECT_EQ(file_->root()->resolveRelativePath("b/shared")->getDatasetNumElements("Data"), 2);
 }
 
+TEST_P(SharedGroupEditing, SoftLinksFollowWhatTakesAPlace)
+{
+    ZelFileBuilder builder;
+    builder.group("old/inner");
+    builder.group("new").set("number", 1.0f);
+    builder.softLink("another", "/old").softLink("deep", "/old/inner");
+    ZelRegularNode& root = open(builder);
+    const Names all{"another", "deep", "new", "old"};
+    EXPECT_EQ(listByPosition(root), all);
+    EXPECT_FALSE(root.moveChild("another", &root, "old", true, false)) << "it would lead to itself";
+    EXPECT_EQ(listByPosition(root), all);
+
+    EXPECT_TRUE(root.moveChild("new", &root, "old", true, false));
+    EXPECT_EQ(listByPosition(root), (Names{"another", "old"}));
+    EXPECT_EQ(root.getChild("another")->getDatasetNumElements("number"), 1);
+    EXPECT_TRUE(root.removeChild("old"));
+    EXPECT_EQ(listByPosition(root), Names{});
+    EXPECT_EQ(listByPosition(reopen()), Names{});
+}
+
 } // namespace
 } // namespace zel::container
