@@ -50,6 +50,13 @@ Version firstVersionWith(SpecularModelType type)
     return model ? model->firstVersion : Version{1, 0, 0};
 }
 
+/// Variants that are as old as their model need no more than it.
+Version firstVersionWith(SpecularModelVariant variant)
+{
+    static_assert(SpecularModelVariant::count == 11, "a new variant has to require its format version here");
+    return variant == SpecularModelVariant::Ross2005 ? minimumVersionForFeature(Ross2005) : Version{1, 0, 0};
+}
+
 Version fresnelMinimumVersion(FresnelVariant variant, const Version& forSchlick1994)
 {
     if (variant.empty())
@@ -78,13 +85,10 @@ Version specularMinimumVersion(Class representationClass, SpecularModelType type
                                uint64_t numLobes)
 {
     const bool isCarPaint = representationClass == Class::CarPaint || representationClass == Class::CarPaint2;
-    Version version = firstVersionWith(type);
+    Version version = std::max(firstVersionWith(type), firstVersionWith(variant));
     const auto require = [&](Feature feature) {
         version = std::max(version, minimumVersionForFeature(feature));
     };
-    static_assert(SpecularModelVariant::count == 11, "a new variant has to require its format version here");
-    if (variant == SpecularModelVariant::Ross2005)
-        require(Ross2005);
     if (isFromLaterFormat(type) || isFromLaterFormat(variant))
         require(LaterSpecularModel);
     if (numLobes >= 2 && !isCarPaint)
@@ -100,11 +104,11 @@ Version specularItemVersion(const SpecularModel& model)
         version =
             std::max(version, model.fresnelVariant == FresnelVariant::Schlick1994Colored ? Version{1, 7, 0}
                                                                                          : Version{1, 1, 0});
-    if (model.type != SpecularModelType::GGX)
-        return version;
-    if (model.variant == SpecularModelVariant::Ross2005)
-        version = std::max(version, minimumVersionForFeature(Ross2005));
-    return model.numLobes > 1 ? minimumVersionForFeature(SeveralGgxLobes) : version;
+    if (model.type != SpecularModelType::Gaussian2) // whose variant is that of the model it stands in for
+        version = std::max(version, firstVersionWith(model.variant));
+    return model.type == SpecularModelType::GGX && model.numLobes > 1
+               ? minimumVersionForFeature(SeveralGgxLobes)
+               : version;
 }
 
 Version specularStorageVersion(const SpecularModel& model)

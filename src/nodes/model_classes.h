@@ -1,9 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <string_view>
 
 #include "base/model_enumerations.h"
-#include "container/node_classes.h"
+#include "container/node_dispatch.h"
 
 namespace zel::nodes {
 
@@ -39,6 +40,19 @@ inline constexpr TransmissionModelClass kTransmissionModelClasses[] = {
      container::ZelNonRefractiveDiracTransmissionModelNode::key},
     {base::TransmissionModelTypeWords::GGX, container::ZelGGXTransmissionModelNode::key},
 };
+
+/// Whether the nodes of all these models are made as objects of their classes.
+template <class Class, size_t count>
+constexpr bool haveNodes(const Class (&classes)[count])
+{
+    return std::ranges::all_of(classes, [](const Class& model) {
+        return [&]<class... Own>(container::NodeClasses<Own...>) {
+            return ((std::string_view(Own::key) == model.typeKey) || ...);
+        }(container::kNodeClasses);
+    });
+}
+static_assert(haveNodes(kSpecularModelClasses) && haveNodes(kTransmissionModelClasses),
+              "container/node_dispatch.h lists every class of nodes");
 
 /// Null for a model that files don't hold.
 template <class Class, size_t count>

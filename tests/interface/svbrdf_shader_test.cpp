@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/model_enumerations.h"
 #include "brdf/vector3.h"
 #include "interface/decoded_textures.h"
 #include "interface/shader_inputs.h"
@@ -230,6 +231,20 @@ std::array<float, 3> shade(const TextureDecoder& decoder, const ModelCase& model
         color[c] =
             transmitted * s.nl * (diffuse[c] / kPi + highlightColor(fresnel, specular[c], f0, s.vh) * shape);
     return color;
+}
+
+TEST(SvbrdfShader, HasAFormulaForEveryModel)
+{
+    const auto has = [](auto member, const std::string& word) {
+        return std::ranges::any_of(kModels, [&](const ModelCase& model) { return model.*member == word; });
+    };
+    for (const char* word : base::SpecularModelTypeWords::words)
+        EXPECT_TRUE(std::string(word).starts_with("Gaussian") ||
+                    has(&ModelCase::typeKey, std::string(word) + "SpecularModel"))
+            << word;
+    // Only car paints have "CpaTarvik".
+    for (const char* word : base::SpecularModelVariantWords::words)
+        EXPECT_TRUE(std::string(word) == "CpaTarvik" || has(&ModelCase::variant, word)) << word;
 }
 
 TEST(SvbrdfShader, DrawsByTheFormulasOfTheHeaderWhatTheCPUDecoderEvaluates)
