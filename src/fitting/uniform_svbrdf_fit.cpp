@@ -6,7 +6,6 @@
 #include <stdexcept>
 
 #include "base/logging.h"
-#include "brdf/brdf_model_factory.h"
 #include "fitting/brdf_fitter.h"
 #include "fitting/color_fitting_steps.h"
 #include "fitting/delta_e_metric.h"
