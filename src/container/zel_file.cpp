@@ -13,6 +13,7 @@
 #include "container/hdf5_file.h"
 #include "container/journaled_file.h"
 #include "container/material_node.h"
+#include "container/node_walk.h"
 #include "container/tree_loader.h"
 
 namespace zel::container {
@@ -150,13 +151,16 @@ std::vector<ZelBaseNode*> ZelFile::nodesOfGroup(ZelBaseNode& node)
 
 uint64_t ZelFile::countWrites(const ZelBaseNode& node) const
 {
-    uint64_t count = node.numWrites();
-    if (const auto found = nodesOfGroups_.find(node.id_); found != nodesOfGroups_.end())
-        for (const ZelBaseNode* other : found->second)
-            count += other != &node && other->group_ ? other->numWrites() : 0;
-    for (const std::string& name : node.listChildNames())
-        if (const ZelBaseNode* child = node.getChild(name))
-            count += countWrites(*child);
+    uint64_t count = 0;
+    const auto addGroup = [&](const ZelBaseNode& one) {
+        count += one.numWrites();
+        if (const auto found = nodesOfGroups_.find(one.id_); found != nodesOfGroups_.end())
+            for (const ZelBaseNode* other : found->second)
+                count += other != &one && other->group_ ? other->numWrites() : 0;
+        return true;
+    };
+    addGroup(node);
+    walkDescendants(node, addGroup);
     return count;
 }
 

@@ -151,6 +151,7 @@ TEST(DamagedFile, TreesWithEndlesslyManyOrLongPathsStaySmall)
             ZelFile file(image.data(), image.size(), onDemand);
             ASSERT_TRUE(file.isUsable());
             EXPECT_EQ(listPaths(file).size(), numGroups);
+            EXPECT_EQ(file.countWrites(*file.root()), 0);
 
             int depth = 0;
             const ZelBaseNode* node = file.root()->getChild(file.root()->listChildNames().back());

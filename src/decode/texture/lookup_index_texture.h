@@ -8,9 +8,10 @@ namespace zel::decode {
 /// How a shader reads a table of directions.
 struct LookupIndexLayout
 {
-    bool hasPositions =
-        false;            ///< directions as places from 0 to 1 among all of them, instead of their numbers
-    bool isArray = false; ///< weights in a second slice, instead of below the directions
+    /// Directions as places from 0 to 1 among all of them, instead of their numbers.
+    bool hasPositions = false;
+    /// Weights in a second slice, instead of below the directions.
+    bool isArray = false;
 };
 
 /// A table as a texture's only level. All materials of an instrument have the same ones, so decoders that are
