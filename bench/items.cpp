@@ -1,4 +1,3 @@
-
 #include <benchmark/benchmark.h>
 
 #include "items/item_reading.h"
