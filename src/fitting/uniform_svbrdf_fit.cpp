@@ -73,33 +73,53 @@ FittingData makeStartValues(const SvbrdfFitStartValues& start)
     return data;
 }
 
-/// A lobe of another shape than that of the samples looks closest where it reflects less light in all, or
-/// more. The colours make up for that, each by as much as its part of the light allows.
-void keepLight(const brdf::FittableBrdfModel& model, const std::vector<BrdfSampleRecord>& samples,
-               FittingData& data)
+/// None is below 0: a shader would subtract light there.
+std::vector<float> convertColor(std::span<const float> color, const color::ColorTransform& transform)
+{
+    std::vector<float> converted(transform.getNumOutputChannels());
+    transform.apply({color.data(), color.data() + color.size(), color.size()},
+                    {converted.data(), converted.size()});
+    for (float& channel : converted)
+        channel = std::max(channel, 0.0f);
+    return converted;
+}
+
+/// Turns the colours into those of the target, in which the surface reflects as much of each in all as the
+/// samples do. A lobe of another shape looks closest where it reflects less, or more, and a saturated colour
+/// gains what it has below 0.
+void convertColorsAndKeepLight(const brdf::FittableBrdfModel& model,
+                               const std::vector<BrdfSampleRecord>& samples,
+                               const color::ColorTransform& toTarget, FittingData& data)
 {
     const PackedSamples directions(model, samples, data);
-    double wanted = 0.0;
-    double diffuse = 0.0;
-    double specular = 0.0;
+    Xyz sum{};
+    float diffuse = 0.0f;
+    float specular = 0.0f;
     for (size_t i = 0; i < samples.size(); ++i) {
         const brdf::Vector3& view = samples[i].view;
         const brdf::Vector3 half = normalizeVector3(samples[i].lights.front().direction + view);
-        const double cosDifference = dotVector3(half, view);
-        const double sines = (1.0 - half.z * half.z) * (1.0 - cosDifference * cosDifference);
+        const float cosDifference = dotVector3(half, view);
+        const float sines = (1.0f - half.z * half.z) * (1.0f - cosDifference * cosDifference);
         // What a sample stands for where they lie evenly in the angles of half vector and difference.
-        const double share = std::sqrt(std::max(sines, 0.0)) * cosDifference * view.z;
+        const float share = std::sqrt(std::max(sines, 0.0f)) * cosDifference * view.z;
         const BrdfTerms terms = computeBrdfTerms(model, directions[i], data);
-        wanted += share * samples[i].channels.front();
-        diffuse += share * terms.diffuse * meanOfChannels(data.diffuseColor);
-        specular += share * terms.specular * meanOfChannels(data.specularColor);
+        diffuse += share * terms.diffuse;
+        specular += share * terms.specular;
+        for (size_t channel = 0; channel < sum.size(); ++channel)
+            sum[channel] += share * samples[i].channels[channel];
     }
-    const double change =
-        minimizer::solveOneUnknown(diffuse * diffuse + specular * specular, wanted - diffuse - specular);
-    for (float& channel : data.diffuseColor)
-        channel *= static_cast<float>(std::max(1.0 + change * diffuse, 0.0));
-    for (float& channel : data.specularColor)
-        channel *= static_cast<float>(std::max(1.0 + change * specular, 0.0));
+    const std::vector<float> wanted = convertColor(sum, toTarget);
+    data.diffuseColor = convertColor(data.diffuseColor, toTarget);
+    data.specularColor = convertColor(data.specularColor, toTarget);
+    for (size_t channel = 0; channel < wanted.size(); ++channel) {
+        float& kd = data.diffuseColor[channel];
+        float& ks = data.specularColor[channel];
+        constexpr float kMostChange = 100.0f; // beyond, the colour holds rounding errors alone
+        const float change =
+            std::min(minimizer::solveOneUnknown(diffuse * kd + specular * ks, wanted[channel]), kMostChange);
+        kd *= change;
+        ks *= change;
+    }
 }
 
 /// The same reflectance for a model whose specular colour doesn't hold F0.
@@ -119,21 +139,6 @@ void storeValues(decode::Svbrdf& svbrdf, RepresentationParameter parameter, base
                                 std::move(levels), true);
 }
 
-void storeColor(decode::Svbrdf& svbrdf, RepresentationParameter parameter, std::span<const float> color,
-                const color::ColorSpecPointer& target)
-{
-    std::vector<float> converted(target->getNumChannels());
-    const auto transform = FittingColorSpace{target}.backwardTransform();
-    if (!transform)
-        throw std::runtime_error("the fitted colours have no way to \"" + target->name() + "\"");
-    transform->apply({color.data(), color.data() + color.size(), color.size()},
-                     {converted.data(), converted.size()});
-    // A shader would subtract light where a saturated colour has a channel below 0.
-    for (float& channel : converted)
-        channel = std::max(channel, 0.0f);
-    storeValues(svbrdf, parameter, TextureChannelWords::Color, converted, target);
-}
-
 void writeSvbrdfFitResultMaps(decode::Svbrdf& svbrdf, const FittingData& data, const FittingCoat& coat,
                               const color::ColorSpecPointer& target)
 {
@@ -146,8 +151,8 @@ void writeSvbrdfFitResultMaps(decode::Svbrdf& svbrdf, const FittingData& data, c
     svbrdf.setBrdfModelInfo(brdfModelInfoFromPreset(kGgxPreset));
     svbrdf.setTargetColorSpec(target, false);
     storeValues(svbrdf, DiffuseNormal, TextureChannelWords::Normal, std::array{normal.x, normal.y, normal.z});
-    storeColor(svbrdf, DiffuseColor, data.diffuseColor, target);
-    storeColor(svbrdf, SpecularColor, data.specularColor, target);
+    storeValues(svbrdf, DiffuseColor, TextureChannelWords::Color, data.diffuseColor, target);
+    storeValues(svbrdf, SpecularColor, TextureChannelWords::Color, data.specularColor, target);
     storeValues(svbrdf, SpecularLobes, TextureChannelWords::Lobe, data.lobe);
     storeValues(svbrdf, SpecularFresnel, TextureChannelWords::Fresnel, data.fresnel);
     if (coat.isVisible()) {
@@ -195,6 +200,9 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
                       const SvbrdfFitStartValues& start, const color::ColorSpecPointer& target,
                       decode::Svbrdf& svbrdf)
 {
+    const auto toTarget = FittingColorSpace{target}.backwardTransform();
+    if (!toTarget)
+        throw std::runtime_error("fitted colours have no way to \"" + target->name() + "\"");
     BrdfSampleTuples below = removeCoat(samples, coat);
     std::erase_if(below, [](const BrdfSampleTuple& sample) { return !isFinite(sample); });
     BrdfInputSamples all;
@@ -233,7 +241,7 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
     ZEL_LOG(base::engineLogger, Debug, "Error: " << error);
     if (!std::isfinite(error))
         throw std::runtime_error("the fit of a material to its samples failed");
-    keepLight(*model, all.brightnesses(), data);
+    convertColorsAndKeepLight(*model, all.colors(), *toTarget, data);
     separateF0(data);
     writeSvbrdfFitResultMaps(svbrdf, data, coat, target);
 }
