@@ -157,9 +157,11 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
         if (!moveLink(group_, oldName, target->group_, newName))
             return false;
         // A soft link may lead elsewhere from there, or nowhere when it takes the place of what it led to.
-        const auto moved = findObject(target->group_, {newName}, settings_->linkAccess);
-        return (moved && moved->id == child->id_) ||
-               (moveLink(target->group_, newName, group_, oldName) && false);
+        const auto found = findObject(target->group_, {newName}, settings_->linkAccess);
+        if (found && found->id == child->id_)
+            return true;
+        moveLink(target->group_, newName, group_, oldName);
+        return false;
     };
     // HDF5 refuses to link into another file, but for soft links.
     if (target->file_ != file_ || wouldBeLost || !areLinked || target->depth() >= kMaxTreeDepth ||
