@@ -33,7 +33,8 @@ ZelBaseNode* ZelBaseNode::copyChild(std::string_view name, ZelBaseNode& target, 
 {
     const std::string newName = toChildName(targetName);
     const ZelBaseNode* child = getChild(name);
-    if (!child || !target.mayGrow(newName) || target.file_ != file_ || target.depth() >= kMaxTreeDepth)
+    if (!child || !target.mayGrow(newName) || target.file_ != file_ || target.isBelow(*child) ||
+        target.depth() >= kMaxTreeDepth)
         return nullptr;
     const QuietHdf5 quiet;
     if (newName.empty() || newName == "." || H5Lexists(target.group_, newName.c_str(), H5P_DEFAULT) != 0)
