@@ -31,7 +31,7 @@ Vector3 vectorOf(const Texture& texture)
     return normalizeVector3({texture.values[0], texture.values[1], texture.values[2]});
 }
 
-/// What texture_decoder.h calls n, l, v, h, x, y, a and b.
+/// What shading.h calls n, l, v, h, x, y, a and b.
 struct Highlight
 {
     Vector3 n, l, v, h, x, y;
@@ -50,7 +50,7 @@ struct Highlight
     float phong(float cosine) const { return std::pow(std::max(0.0f, cosine), std::exp2(a)); }
 };
 
-/// The formulas of texture_decoder.h.
+/// The formulas of shading.h.
 struct ModelCase
 {
     const char *typeKey, *variant, *fresnelVariant;

@@ -30,5 +30,6 @@
 #include <zel/decoding/representations.h>
 #include <zel/decoding/resources.h>
 #include <zel/decoding/sampler.h>
+#include <zel/decoding/shading.h>
 #include <zel/decoding/spectralization.h>
 #include <zel/decoding/texture_decoder.h>
