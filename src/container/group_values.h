@@ -2,6 +2,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -111,6 +112,9 @@ public:
     };
     bool readStringListDatasetEx(const std::string& name, StringList& list) const;
     bool readStringListDataset(const std::string& name, std::vector<std::string>& strings) const;
+    /// All texts of the group's datasets and of attributes, for whoever looks for paths. None when something
+    /// here may lead to objects in another way, such as by references.
+    std::optional<std::vector<std::string>> listTexts() const;
 
     /// Units of 100 ns since 1970, UTC.
     bool readTimestampDataset(const std::string& name, int64_t& ticks) const;

@@ -1,11 +1,14 @@
 #include <algorithm>
 #include <chrono>
 #include <iomanip>
+#include <iterator>
 #include <locale>
 #include <memory_resource>
 #include <new>
 #include <sstream>
+#include <stdexcept>
 
+#include "container/attribute_values.h"
 #include "container/group_values.h"
 #include "container/open_dataset.h"
 #include "container/stored_text.h"
@@ -91,6 +94,30 @@ bool readText(const OpenDataset& dataset, base::EncodedString& text)
     return found;
 }
 
+/// Whether values of that type lead to no object, unless they are texts that do.
+bool isWithoutReferences(hid_t type)
+{
+    return H5Tdetect_class(type, H5T_REFERENCE) == 0 &&
+           (H5Tget_class(type) == H5T_STRING || H5Tdetect_class(type, H5T_STRING) == 0);
+}
+
+/// False when the attributes may refer to objects in another way than by the texts that could be read.
+bool addAttributeTexts(hid_t object, const FileSettings& settings, std::vector<std::string>& texts)
+{
+    bool areAll = true;
+    forEachAttribute(object, [&](hid_t attribute, hid_t type) {
+        areAll &= isWithoutReferences(type);
+        if (H5Tget_class(type) != H5T_STRING)
+            return;
+        std::string name(H5Aget_name(attribute, 0, nullptr), '\0');
+        H5Aget_name(attribute, name.size() + 1, name.data());
+        base::EncodedString text;
+        areAll &= readStringAttribute(object, name, text, settings);
+        texts.push_back(std::move(text.bytes));
+    });
+    return areAll;
+}
+
 } // namespace
 
 bool GroupValues::readStringDataset(const std::string& name, base::EncodedString& text) const
@@ -140,6 +167,29 @@ bool GroupValues::readStringListDataset(const std::string& name, std::vector<std
     const bool found = readStringListDatasetEx(name, list);
     strings = std::move(list.strings);
     return found;
+}
+
+std::optional<std::vector<std::string>> GroupValues::listTexts() const
+{
+    const QuietHdf5 quiet;
+    try {
+        std::vector<std::string> texts;
+        if (!addAttributeTexts(group_, *settings_, texts))
+            return std::nullopt;
+        for (const std::string& name : listDatasetNames()) {
+            const OpenDataset dataset(group_, name, settings_);
+            const bool holdsTexts = dataset.numElements() > 0 && H5Tget_class(dataset.type()) == H5T_STRING;
+            StringList list;
+            if (!dataset || !isWithoutReferences(dataset.type()) ||
+                (holdsTexts && !readTexts(dataset, list)) ||
+                !addAttributeTexts(dataset.id(), *settings_, texts))
+                return std::nullopt;
+            std::ranges::move(list.strings, std::back_inserter(texts));
+        }
+        return texts;
+    } catch (const std::runtime_error&) { // something is damaged
+        return std::nullopt;
+    }
 }
 
 bool GroupValues::readTimestampDataset(const std::string& name, int64_t& ticks) const

@@ -67,7 +67,7 @@ JournaledFile::JournaledFile(const std::filesystem::path& path, bool create)
 JournaledFile::~JournaledFile()
 {
     std::error_code ignored;
-    if (!uncommitted_.empty())
+    if (!uncommitted_.empty() && file_.isAt(uncommitted_)) // and nobody has put another one there
         std::filesystem::remove(uncommitted_, ignored);
 }
 

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <set>
-#include <stdexcept>
 
-#include "container/attribute_values.h"
 #include "container/material_node.h"
 #include "container/node_paths.h"
 #include "container/node_walk.h"
@@ -46,12 +44,10 @@ public:
                 add(resolveLinkDataset(node, "NodeSupersededBy"));
                 return true;
             }
-            for (const std::string& dataset : node.listDatasetNames())
-                addTexts(node, dataset);
-            const QuietHdf5 quiet;
-            forEachAttribute(node.group(), [&](hid_t, hid_t type) {
-                mayRefer_ |= H5Tdetect_class(type, H5T_REFERENCE) > 0;
-            });
+            const auto texts = node.listTexts();
+            mayRefer_ |= !texts;
+            for (const std::string& text : texts.value_or(std::vector<std::string>()))
+                addPath(node, text);
             return true;
         });
     }
@@ -83,20 +79,13 @@ private:
             named_.insert(id);
     }
 
-    void addTexts(const ZelBaseNode& node, const std::string& dataset)
+    void addPath(const ZelBaseNode& node, const std::string& text)
     {
-        std::vector<std::string> texts;
-        try {
-            if (node.getDatasetScalarType(dataset, false) == DatasetScalarType::String)
-                node.readStringListDataset(dataset, texts);
-        } catch (const std::runtime_error&) {
-            mayRefer_ = true; // by a type that can't be followed
-        }
-        for (const std::string& text : texts)
-            if (const size_t end = text.find_last_of("/\\"); end != text.npos) {
-                const ZelBaseNode* named = resolveLink(node, text);
-                add(named ? named : resolveLink(node, text.substr(0, end))); // or a dataset in it
-            }
+        const size_t end = text.find_last_of("/\\");
+        if (end == text.npos)
+            return;
+        const ZelBaseNode* named = resolveLink(node, text);
+        add(named ? named : resolveLink(node, text.substr(0, end))); // or a dataset in it
     }
 
     bool containAnyIn(const ZelBaseNode& node) const

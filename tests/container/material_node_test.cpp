@@ -134,6 +134,8 @@ struct ResourceFile : ZelFileBuilder
         resources.group("Described", "Data");
         group("Favourites").softLink("texels", "/org.zelmd.Materials/M/org.zelmd.Resources/Linked/Data");
         material.group("Notes").set("see", "$(MATERIAL_RESOURCES)/Described");
+        material.group("Notes").attribute("source", "$(MATERIAL_RESOURCES)/Noted");
+        resources.group("Noted", "Data");
         resources.group("Borrowed", "Data");
         addMaterial(addMaterials(*this), "Another", {})
             .group("@Resources", "ResourceCollection")
@@ -169,19 +171,43 @@ TEST(MaterialNode, ResourcesThatNothingNamesAreRemoved)
 
         removeUnreferencedResources(listReferencedResources(material), material);
         EXPECT_EQ(input->getNumChildren(), 2);
-        EXPECT_EQ(resources.getNumChildren(), 13);
+        EXPECT_EQ(resources.getNumChildren(), 14);
 
         removeUnreferencedResources(collectDescendants<ZelResourceNode>(material), material);
         EXPECT_EQ(input->listChildNames(), Names{"Color"});
         EXPECT_EQ(resources.listChildNames(),
                   (Names{"Borrowed", "CARPAINT", "Chunk", "Color", "Described", "Edited", "Folder", "Later",
-                         "Linked", "List", "Old", "Shared"}))
+                         "Linked", "List", "Noted", "Old", "Shared"}))
             << "the edit in progress needs one, too";
         EXPECT_EQ(resources.getChild("Color")->listChildNames(), (Names{"0", "1"}))
             << "a resource with its levels";
         EXPECT_EQ(resources.getChild("Folder")->listChildNames(), Names{"used"});
         EXPECT_EQ(resources.getChild("List")->listChildNames(), (Names{"0", "1"}))
             << "locations hold numbers";
+    }
+}
+
+/// Nobody can tell where they lead.
+TEST(MaterialNode, ResourcesStayWhereAnythingHoldsReferences)
+{
+    const test::TemporaryFolder folder;
+    for (const bool isInTable : {false, true}) {
+        const ResourceFile builder;
+        const auto notes = builder.group("@Materials/M/Notes");
+        const Hdf5Handle scalar(H5Screate(H5S_SCALAR)), row(H5Tcreate(H5T_COMPOUND, sizeof(hobj_ref_t)));
+        H5Tinsert(row, "texture", 0, H5T_STD_REF_OBJ);
+        const Hdf5Handle holder(
+            isInTable ? H5Dcreate2(notes.id(), "table", row, scalar, H5P_DEFAULT, H5P_DEFAULT, H5P_DEFAULT)
+                      : H5Dopen2(notes.id(), "see", H5P_DEFAULT));
+        if (!isInTable) {
+            ASSERT_TRUE(
+                Hdf5Handle(H5Acreate2(holder, "texture", H5T_STD_REF_OBJ, scalar, H5P_DEFAULT, H5P_DEFAULT)));
+        }
+        const ZelFile file(builder.save(folder / "references.zel"), false, true);
+        ZelMaterialNode& material = findMaterial(file, "M");
+        const Names before = material.findResources()->listChildNames();
+        removeUnreferencedResources(collectDescendants<ZelResourceNode>(material), material);
+        EXPECT_EQ(material.findResources()->listChildNames(), before);
     }
 }
 
