@@ -151,7 +151,7 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
     if (bytes.starts_with("SMTB"))
         for (StoredFields lists(bytes, 4); lists.left().size() > 4;) { // a checksum ends it
             const bool isTree = lists.take(2) >> 8 == 1;
-            lists.skip(10);
+            lists.skip(12);
             if (const uint64_t list = lists.take(sizes_.address); isTree)
                 trees_[list + origin] = 7;
             lists.skip(sizes_.address);

@@ -136,6 +136,23 @@ TEST(ForeignFile, IsReadWholeOrRefused)
     }
 }
 
+/// HDF5 looks for messages of the same content whenever it writes one.
+TEST(ForeignFile, TakesChangesWhereATreeListsSharedMessages)
+{
+    const test::TemporaryFolder folder;
+    const std::string path = folder / "shared.zel";
+    {
+        const ForeignFile built(path, [](hid_t file) {
+            H5Pset_shared_mesg_nindexes(file, 1);
+            H5Pset_shared_mesg_index(file, 0, H5O_SHMESG_ALL_FLAG, 1);
+            H5Pset_shared_mesg_phase_change(file, 0, 0);
+        });
+    }
+    const ZelFile file(path, false, false);
+    ASSERT_TRUE(file.isUsable());
+    EXPECT_TRUE(file.root()->writeStringDataset("Comment", {"Woven"}));
+}
+
 TEST(ForeignFile, FormatsAfterThatOfVersion18AreTheReason)
 {
     const test::TemporaryFolder folder;
