@@ -33,21 +33,27 @@ bool willVarySpatially(const ZelRepresentationItem& item, bool becomesGgx)
 }
 
 /// Conversions lay textures over one another as the host does: each begins with the first row that the host
-/// counts. That makes a difference where some repeat, and for those that don't say where their rows begin:
-/// they reach every host as they are stored.
-void turnTextures(ZelRepresentationItem& item, base::TextureOrigin ofHost)
+/// counts, and those without a size cover the whole material. That makes a difference where some repeat, and
+/// for those that don't say where their rows begin: they reach every host as they are stored.
+void placeTextures(ZelRepresentationItem& item, base::TextureOrigin ofHost)
 {
     std::vector<items::Resource*> textures;
     for (items::ZelItem* part = &item; part; part = nextItemInPreOrder(part))
-        if (const auto* child = dynamic_cast<items::ZelResourceItem*>(part); child && child->resource())
+        if (const auto* child = dynamic_cast<items::ZelResourceItem*>(part);
+            child && child->resource() && child->resource()->isTexture)
             textures.push_back(child->resource().get());
-    const double height = item.getSizeMM().height;
+    const auto [width, height] = item.getSizeMM();
     const bool someRepeat = std::ranges::any_of(textures, [&](const items::Resource* texture) {
         return texture->heightMM > 0 && texture->heightMM != height;
     });
-    for (items::Resource* texture : textures)
+    for (items::Resource* texture : textures) {
         if (someRepeat || !texture->textureOrigin.isListed())
             texture->turnRows(ofHost);
+        if (!(texture->widthMM > 0 && texture->heightMM > 0)) {
+            texture->widthMM = width;
+            texture->heightMM = height;
+        }
+    }
 }
 
 /// Parts that state no version have the one that could first hold them. For some models that is none which
@@ -118,16 +124,18 @@ std::unique_ptr<ZelRepresentationItem> convertRepresentation(const ZelRepresenta
         converted = convertCarPaint2ToGgx(*converted, progress.listener(), host.colorSpec);
         return converted != nullptr;
     };
-    if (!runIfNeeded(RepresentationConversion::Cpa2ToGgx,
-                     "Converting from CarPaint2 representation to SVBRDF representation", convertPaint))
-        return nullptr;
-    turnTextures(*converted, host.origin); // the tables of a paint have none to turn
-    const bool hasModel =
+    const bool isReady =
+        runIfNeeded(RepresentationConversion::Cpa2ToGgx,
+                    "Converting from CarPaint2 representation to SVBRDF representation", convertPaint) &&
         runIfNeeded(RepresentationConversion::SvToUniform,
                     "Converting from spatially varying to spatially constant representation",
                     [&](const SubProgress& progress) {
                         return convertToSpatiallyConstant(*converted, progress.listener());
-                    }) &&
+                    });
+    if (!isReady)
+        return nullptr;
+    placeTextures(*converted, host.origin); // the tables of a paint have no place
+    const bool hasModel =
         runIfNeeded(RepresentationConversion::GgxToEpGgx,
                     "Converting from SVBRDF representation to EnergyPreservingSVBRDF representation",
                     [&](const SubProgress& progress) {

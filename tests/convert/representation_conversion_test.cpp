@@ -44,28 +44,35 @@ TEST(RepresentationConversion, TexturesMeetAsTheHostLaysThem)
         const char* name;
         float sizeMM;
         bool isTurned; ///< for a host whose textures begin at the bottom
-    } cases[] = {{"without a size, rows stay as they are stored", 0, false},
-                 {"a map that repeats one and a half times begins with its first row", 10, true}};
-    for (const auto& [name, sizeMM, isTurned] : cases) {
+        double coveredMM;
+    } cases[] = {{"without a size, rows stay as they are stored, and cover the material", 0, false, 30},
+                 {"a map that repeats one and a half times begins with its first row", 10, true, 15}};
+    for (const auto& [name, sizeMM, isTurned, coveredMM] : cases) {
         ZelFileBuilder builder;
         MaterialBuilder material(builder);
-        const auto svbrdf = material.addSvbrdf();
-        material.set(svbrdf.diffuse, "Color",
+        const GroupBuilder models = addOperands(material.addRepresentation("SummationOperator", "SVBRDF"));
+        const GroupBuilder diffuse = models.group("0", "LambertDiffuseModel");
+        const GroupBuilder specular = addSpecularModel(models, "1", kGgx);
+        material.set(diffuse, "Color",
                      {.height = 2,
-                      .values = {0.1f, 0.1f, 0.1f, 0.8f, 0.8f, 0.8f},
+                      .values = {0.1f, 0.1f, 0.1f, 0.4f, 0.4f, 0.4f},
                       .sizeMM = sizeMM,
                       .colorSpec = "sRGB,E",
                       .origin = sizeMM > 0 ? "TOP_LEFT" : ""});
-        material.set(svbrdf.specular, "Lobes",
+        material.set(specular, "Color", {.values = {0.5f, 0.5f, 0.5f}, .colorSpec = "sRGB,E"});
+        material.set(specular, "Fresnel", {.values = {0.04f}});
+        material.set(specular, "Lobes",
                      {.height = 3, .values = {0.1f, 0.4f, 0.2f}, .sizeMM = 15, .origin = "TOP_LEFT"});
+        material.set(diffuse, "Normal", {.height = 2, .values = {0, 0, 1, 0, 0, 1}, .sizeMM = 30});
         OpenedFile file(builder);
         const auto item = items::readRepresentationItem(file.representation());
         for (const TextureOrigin origin : {TextureOrigin::TopLeft, TextureOrigin::BottomLeft}) {
             const auto converted = convertRepresentation(item.get(), {RepresentationConversion::GgxToEpGgx},
                                                          nullptr, {nullptr, origin});
             ASSERT_TRUE(converted);
-            const auto* diffuse = findItemsOfKind(*converted, items::RepresentationKind::DiffuseModel).at(0);
-            const auto rows = getParameterResource(diffuse, P::DiffuseColor)->loadTexture({.origin = origin});
+            const auto color = converted->getKeyedChild(P::DiffuseColor, true)->getResource();
+            EXPECT_EQ(color->heightMM, coveredMM) << name;
+            const auto rows = color->loadTexture({.origin = origin});
             const bool beginsBright = *rows->pixel(0, 0) > *rows->pixel(0, 1);
             EXPECT_EQ(beginsBright, isTurned && origin == TextureOrigin::BottomLeft)
                 << name << ", " << origin.narrowName();
