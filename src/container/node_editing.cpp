@@ -157,7 +157,10 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
         if (!moveLink(group_, oldName, target->group_, newName))
             return false;
         // A soft link may lead elsewhere from there, or nowhere when it takes the place of what it led to.
-        const auto found = findObject(target->group_, {newName}, settings_->linkAccess);
+        // And soft links can hide that the node went into itself, from where no way leads back: in a file
+        // opened on demand, only HDF5 knows all ways.
+        const std::string place = (file_->isOnDemand() ? target->getPath() + "/" : "") + newName;
+        const auto found = findObject(target->group_, {place}, settings_->linkAccess);
         if (found && found->id == child->id_)
             return true;
         moveLink(target->group_, newName, group_, oldName);

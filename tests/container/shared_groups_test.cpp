@@ -111,6 +111,7 @@ TEST_P(SharedGroupEditing, SoftLinksFollowWhatTakesAPlace)
     const Names all{"another", "deep", "new", "old"};
     EXPECT_EQ(listByPosition(root), all);
     EXPECT_FALSE(root.moveChild("another", &root, "old", true, false)) << "it would lead to itself";
+    EXPECT_FALSE(root.moveChild("old", root.getChild("deep"), "x", false, false)) << "it would be in itself";
     EXPECT_EQ(listByPosition(root), all);
 
     EXPECT_TRUE(root.moveChild("new", &root, "old", true, false));
