@@ -72,7 +72,8 @@ std::optional<ObjectInfo> findObject(hid_t group, const Link& link, hid_t linkAc
     if (name.empty() || H5Lexists(group, name.c_str(), linkAccess) <= 0)
         return {};
     ObjectInfo result;
-    if (readObjectInfo(group, name, linkAccess, result) >= 0)
+    // HDF5 would go through the whole file for the path of a group that has a link into another one.
+    if (link.type != H5L_TYPE_EXTERNAL && readObjectInfo(group, name, linkAccess, result) >= 0)
         return result;
     H5L_info_t info;
     requireHdf5(H5Lget_info(group, name.c_str(), &info, linkAccess));
