@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <limits>
 
 namespace zel::convert {
 
@@ -19,7 +18,8 @@ inline float limitF0(float f0)
 /// not spoil the mean of all.
 inline float limitIor(float ior)
 {
-    return ior > 1.0f && ior <= std::numeric_limits<float>::max() ? ior : 1.0f;
+    constexpr float kHighest = 10.0f; // nothing bends visible light more than half as much
+    return ior > 1.0f && ior <= kHighest ? ior : 1.0f;
 }
 
 } // namespace zel::convert

@@ -55,7 +55,7 @@ TEST(RoughnessSlopes, DamagedTexelsDontCount)
         const auto mapping = fitRoughnessSlopes(*model, iors, lobes);
         return std::array{mapping.minimum, mapping.maximum, mapping.quadratic, mapping.lower, mapping.upper};
     };
-    EXPECT_EQ(fit({1.6f, 1.6f, 0.0f, kNan, -kInfinity, kInfinity}, {0.1f, kNan, 0.4f}),
+    EXPECT_EQ(fit({1.6f, 1.6f, 0.0f, kNan, -kInfinity, 1e30f}, {0.1f, kNan, 0.4f}),
               fit({1.6f, 1.6f, 1.0f, 1.0f, 1.0f, 1.0f}, {0.1f, 0.4f}));
     EXPECT_EQ(fit({1.5f}, {-3.0f, 0.2f, 1e30f}), fit({1.5f}, {0.0f, 1.0f}));
     for (const std::vector<float>& lobes :
