@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "container/hdf5_turns.h"
 #include "container/stored_text.h"
 #include "container/text_heap.h"
 

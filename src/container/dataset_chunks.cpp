@@ -2,6 +2,7 @@
 
 #include "container/box_walk.h"
 #include "container/file_driver.h"
+#include "container/hdf5_turns.h"
 #include "container/value_transfer.h"
 
 namespace zel::container {

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "container/free_parts.h"
+#include "container/hdf5_turns.h"
 #include "container/journaled_file.h"
 #include "container/metadata_check.h"
 

@@ -16,6 +16,7 @@
 #include "container/file_driver.h"
 #include "container/hdf5_file.h"
 #include "container/hdf5_objects.h"
+#include "container/hdf5_turns.h"
 #include "container/open_dataset.h"
 
 namespace zel::container {

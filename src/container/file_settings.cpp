@@ -1,5 +1,6 @@
 #include "container/file_settings.h"
 
+#include "container/hdf5_turns.h"
 #include "container/text_heap.h"
 
 namespace zel::container {

@@ -12,6 +12,7 @@
 #include "container/dataset_types.h"
 #include "container/file_settings.h"
 #include "container/hdf5_objects.h"
+#include "container/hdf5_turns.h"
 
 namespace zel::container {
 

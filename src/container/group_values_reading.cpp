@@ -6,6 +6,7 @@
 #include "base/half_conversion.h"
 #include "container/group_values.h"
 #include "container/hdf5_objects.h"
+#include "container/hdf5_turns.h"
 #include "container/open_dataset.h"
 
 namespace zel::container {

@@ -6,6 +6,7 @@
 #include "container/attribute_values.h"
 #include "container/group_values.h"
 #include "container/hdf5_objects.h"
+#include "container/hdf5_turns.h"
 #include "container/open_dataset.h"
 #include "container/stored_text.h"
 

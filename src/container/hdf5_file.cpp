@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "container/file_driver.h"
+#include "container/hdf5_turns.h"
 
 namespace zel::container {
 namespace {

@@ -7,6 +7,7 @@
 
 #include "base/logging.h"
 #include "base/names.h"
+#include "container/hdf5_turns.h"
 
 namespace zel::container {
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "container/hdf5_turns.h"
 #include "container/node_registry.h"
 #include "container/zel_file.h"
 

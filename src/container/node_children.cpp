@@ -6,6 +6,7 @@
 
 #include "base/logging.h"
 #include "container/attribute_values.h"
+#include "container/hdf5_turns.h"
 #include "container/node.h"
 #include "container/node_registry.h"
 #include "container/zel_file.h"

@@ -1,6 +1,7 @@
 #include <stdexcept>
 
 #include "container/attribute_values.h"
+#include "container/hdf5_turns.h"
 #include "container/node_registry.h"
 #include "container/zel_file.h"
 

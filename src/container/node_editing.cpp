@@ -9,6 +9,7 @@
 #include "base/logging.h"
 #include "base/names.h"
 #include "base/text.h"
+#include "container/hdf5_turns.h"
 #include "container/node_paths.h"
 #include "container/node_walk.h"
 #include "container/zel_file.h"

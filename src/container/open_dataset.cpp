@@ -7,6 +7,7 @@
 #include "base/logging.h"
 #include "container/attribute_values.h"
 #include "container/hdf5_objects.h"
+#include "container/hdf5_turns.h"
 #include "container/text_heap.h"
 
 namespace zel::container {

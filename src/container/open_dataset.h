@@ -8,6 +8,7 @@
 #include "container/dataset_chunks.h"
 #include "container/dataset_types.h"
 #include "container/file_settings.h"
+#include "container/hdf5_turns.h"
 
 namespace zel::container {
 

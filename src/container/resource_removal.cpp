@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "container/hdf5_turns.h"
 #include "container/material_node.h"
 #include "container/node_paths.h"
 #include "container/node_walk.h"

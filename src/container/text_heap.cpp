@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "container/file_driver.h"
+#include "container/hdf5_turns.h"
 #include "container/stored_text.h"
 
 namespace zel::container {

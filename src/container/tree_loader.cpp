@@ -6,6 +6,7 @@
 
 #include "base/logging.h"
 #include "container/attribute_values.h"
+#include "container/hdf5_turns.h"
 
 namespace zel::container {
 namespace {

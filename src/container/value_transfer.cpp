@@ -4,6 +4,7 @@
 #include <type_traits>
 
 #include "container/hdf5_handle.h"
+#include "container/hdf5_turns.h"
 #include "container/stored_filters.h"
 
 namespace zel::container {

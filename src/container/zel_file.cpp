@@ -11,6 +11,7 @@
 #include "container/file_packing.h"
 #include "container/format_version.h"
 #include "container/hdf5_file.h"
+#include "container/hdf5_turns.h"
 #include "container/journaled_file.h"
 #include "container/material_node.h"
 #include "container/node_walk.h"

@@ -1,6 +1,7 @@
 #include <zel/decoding/cpu_decoder.h>
 #include <zel/decoding/representations.h>
 
+#include "container/hdf5_turns.h"
 #include "decode/cpu/decoder_registry.h"
 #include "decode/cpu/preview_rendering.h"
 #include "interface/decoder_creation.h"

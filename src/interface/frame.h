@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/logging.h"
-#include "container/hdf5_handle.h"
+#include "container/hdf5_turns.h"
 
 namespace zel::interface {
 

@@ -3,7 +3,7 @@
 #include <zel/decoding/progress.h>
 
 #include "base/progress_listener.h"
-#include "container/hdf5_handle.h"
+#include "container/hdf5_turns.h"
 
 namespace zel::interface {
 

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <optional>
 
+#include "container/hdf5_turns.h"
 #include "decode/texture/texture_data.h"
 #include "interface/decoder_creation.h"
 #include "interface/loaded_texture_decoder.h"
