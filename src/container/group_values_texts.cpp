@@ -110,10 +110,8 @@ bool addAttributeTexts(hid_t object, const FileSettings& settings, std::vector<s
         areAll &= isWithoutReferences(type);
         if (H5Tget_class(type) != H5T_STRING)
             return;
-        std::string name(H5Aget_name(attribute, 0, nullptr), '\0');
-        H5Aget_name(attribute, name.size() + 1, name.data());
         base::EncodedString text;
-        areAll &= readStringAttribute(object, name, text, settings);
+        areAll &= readStringAttribute(object, readAttributeName(attribute), text, settings);
         texts.push_back(std::move(text.bytes));
     });
     return areAll;
