@@ -87,22 +87,17 @@ bool writeInt32Attribute(hid_t object, const std::string& name, int32_t value)
     return writeNewAttribute(object, name, H5T_NATIVE_INT32, &value);
 }
 
-std::string readAttributeName(hid_t attribute)
-{
-    std::string name(std::max<ssize_t>(H5Aget_name(attribute, 0, nullptr), 0), '\0');
-    H5Aget_name(attribute, name.size() + 1, name.data());
-    return name;
-}
-
 void copyAttributes(hid_t source, hid_t target, const FileSettings& settings)
 {
     forEachAttribute(source, [&](hid_t attribute, hid_t storedType) {
         const Hdf5Handle type(H5Tcopy(storedType)), space(H5Aget_space(attribute));
         const hssize_t count = H5Sget_simple_extent_npoints(space);
         requireHdf5(H5Tis_variable_str(type) == 0 || areTextsSound(attribute, count, settings) ? 0 : -1);
+        std::string name(H5Aget_name(attribute, 0, nullptr), '\0');
+        H5Aget_name(attribute, name.size() + 1, name.data());
         std::vector<char> values(H5Tget_size(type) * std::max<hssize_t>(count, 1));
         requireHdf5(H5Aread(attribute, type, values.data()));
-        const Hdf5Handle copy(H5Acreate2(target, readAttributeName(attribute).c_str(), type, space,
+        const Hdf5Handle copy(H5Acreate2(target, name.c_str(), type, space,
                                          Hdf5Handle(H5Aget_create_plist(attribute)), H5P_DEFAULT));
         const herr_t status = copy ? H5Awrite(copy, type, values.data()) : -1;
         H5Dvlen_reclaim(type, space, H5P_DEFAULT, values.data());

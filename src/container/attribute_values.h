@@ -23,7 +23,6 @@ std::optional<int32_t> readInt32Attribute(hid_t object, const std::string& name)
 /// Replaces an attribute of that name.
 bool writeInt32Attribute(hid_t object, const std::string& name, int32_t value);
 
-std::string readAttributeName(hid_t attribute);
 /// Calls `use` with each attribute of an object and its type, in the order of their creation.
 template <class Use>
 void forEachAttribute(hid_t object, Use use)

@@ -102,17 +102,37 @@ bool isWithoutReferences(hid_t type)
            (H5Tget_class(type) == H5T_STRING || H5Tdetect_class(type, H5T_STRING) == 0);
 }
 
+/// Adds an attribute's texts, any number of them; false when they can't be read.
+bool addTexts(hid_t attribute, hid_t type, const FileSettings& settings, std::vector<std::string>& texts)
+{
+    const Hdf5Handle space(H5Aget_space(attribute));
+    const hssize_t count = H5Sget_simple_extent_npoints(space);
+    if (count <= 0)
+        return count == 0;
+    if (H5Tis_variable_str(type) > 0) {
+        std::vector<char*> values(count);
+        if (!areTextsSound(attribute, count, settings) || H5Aread(attribute, type, values.data()) < 0)
+            return false;
+        for (const char* text : values)
+            texts.emplace_back(text ? text : "");
+        return H5Dvlen_reclaim(type, space, H5P_DEFAULT, values.data()) >= 0;
+    }
+    const size_t size = H5Tget_size(type);
+    std::string values(size * count, '\0');
+    if (H5Aread(attribute, type, values.data()) < 0)
+        return false;
+    for (size_t start = 0; start < values.size(); start += size)
+        texts.emplace_back(values.substr(start, size).c_str()); // up to what fills it up
+    return true;
+}
+
 /// False when the attributes may refer to objects in another way than by the texts that could be read.
 bool addAttributeTexts(hid_t object, const FileSettings& settings, std::vector<std::string>& texts)
 {
     bool areAll = true;
     forEachAttribute(object, [&](hid_t attribute, hid_t type) {
-        areAll &= isWithoutReferences(type);
-        if (H5Tget_class(type) != H5T_STRING)
-            return;
-        base::EncodedString text;
-        areAll &= readStringAttribute(object, readAttributeName(attribute), text, settings);
-        texts.push_back(std::move(text.bytes));
+        areAll &= isWithoutReferences(type) &&
+                  (H5Tget_class(type) != H5T_STRING || addTexts(attribute, type, settings, texts));
     });
     return areAll;
 }
