@@ -68,8 +68,8 @@ public:
     /// The same as with 4 channels, but with an image for alpha, which may be null.
     ZEL_API void computePreviewImage(float* pColorImage, float* pAlpha, int iWidthPixel, int iHeightPixel,
                                      float fWidthMM, float fHeightMM) const;
-    /// Never draws a checkerboard, so that hosts can lay the material over anything. `pAlpha` and
-    /// `pTransmission` may be null.
+    /// Never draws a checkerboard, so that hosts can lay the material over anything. `pAlpha` has a float a
+    /// pixel, `pTransmission` a colour. Either may be null.
     ZEL_API void computePreviewImage(float* pColorImage, float* pAlpha, float* pTransmission, int iWidthPixel,
                                      int iHeightPixel, float fWidthMM, float fHeightMM) const;
     ZEL_API void computePreviewImage(float* pColorImage, float* pAlpha, int iSizePixel, float fSizeMM) const;
