@@ -138,6 +138,8 @@ private:
             requireHdf5(H5Olink(known->second, target, name, linkCreation_, H5P_DEFAULT));
             return;
         }
+        // A damaged file may lead in a circle, though each object says that it has a single name.
+        require(object.numLinks > 1 || onlyNames_.insert(object.id).second);
         const Hdf5Handle original = openObject(source, object);
         Hdf5Handle copy;
         if (object.type == H5O_TYPE_GROUP) {
@@ -165,6 +167,7 @@ private:
     const FileSettings& settings_;
     Hdf5Handle linkCreation_{H5Pcreate(H5P_LINK_CREATE)};
     std::map<ObjectInfo::Id, Hdf5Handle> copies_; ///< of objects with several names
+    std::set<ObjectInfo::Id> onlyNames_;          ///< the other objects that were copied
 };
 
 using ExtendedAttributes = std::map<std::string, std::vector<char>>;

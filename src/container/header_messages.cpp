@@ -188,7 +188,7 @@ bool isSoundAttribute(StoredFields fields, const FieldSizes& sizes)
     return !reader.isKnown() || (valueSize != 0 && count && *count <= fields.left().size() / valueSize);
 }
 
-void skipLayout(StoredFields& fields, const FieldSizes& sizes, bool& isSound)
+void skipLayout(StoredFields& fields, const FieldSizes& sizes, uint64_t fileSize, bool& isSound)
 {
     enum Class { Compact, Contiguous, Chunked, Virtual };
     const uint64_t version = fields.take(1);
@@ -216,9 +216,11 @@ void skipLayout(StoredFields& fields, const FieldSizes& sizes, bool& isSound)
     case Compact:
         fields.skip(fields.take(2));
         break;
-    case Contiguous:
-        fields.skip(sizes.address + sizes.number);
+    case Contiguous: {
+        const bool isStored = fields.take(sizes.address) != sizes.noAddress();
+        isSound = fields.take(sizes.number) <= fileSize || !isStored;
         break;
+    }
     case Virtual:
         fields.skip(sizes.address + 4);
         break;
@@ -284,7 +286,8 @@ uint64_t findShared(std::string_view message, const FieldSizes& sizes)
     return readReference(StoredFields(message), sizes).value_or(0);
 }
 
-bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, const FieldSizes& sizes)
+bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, const FieldSizes& sizes,
+                    uint64_t fileSize)
 {
     StoredFields fields(message);
     // HDF5 forgets to remove the flag when a message of another kind gets the place of a shared one.
@@ -317,7 +320,7 @@ bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, 
         skipLink(fields, sizes);
         break;
     case MessageKind::Layout:
-        skipLayout(fields, sizes, isSound);
+        skipLayout(fields, sizes, fileSize, isSound);
         break;
     case MessageKind::Filters:
         skipFilters(fields);

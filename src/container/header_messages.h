@@ -39,7 +39,8 @@ inline constexpr unsigned kIsShared = 2;
 
 /// Whether HDF5 1.10 can read the message without harm. What it refuses by itself, such as versions that came
 /// later, counts as sound: the object's other messages stay readable.
-bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, const FieldSizes& sizes);
+bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, const FieldSizes& sizes,
+                    uint64_t fileSize);
 /// The address of the object that has a shared message.
 uint64_t findShared(std::string_view message, const FieldSizes& sizes);
 

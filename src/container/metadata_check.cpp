@@ -87,7 +87,7 @@ bool isSoundHeap(StoredFields header, const FieldSizes& sizes, uint64_t& tree, u
     header.skip(6 * sizes.number + sizes.address);
     const uint64_t numHuge = header.take(sizes.number);
     // HDF5 would remove the list of large objects that are none, and then fail to close the file.
-    if (numHuge == 0 && tree != ~uint64_t{0} >> (64 - 8 * sizes.address))
+    if (numHuge == 0 && tree != sizes.noAddress())
         return false;
     header.skip(2 * sizes.number);
     const uint64_t width = header.take(2), smallest = header.take(sizes.number),
@@ -120,6 +120,23 @@ bool isSoundNameHeap(StoredFields header, const FieldSizes& sizes, FileBytes& fi
     return true;
 }
 
+/// The header of what is free in a heap. When HDF5 can't read the list that the header leads to, it later
+/// uses memory that it has given back.
+bool isSoundFreeSpace(StoredFields header, uint64_t address, const FieldSizes& sizes, FileBytes& file,
+                      uint64_t origin)
+{
+    header.skip(1 + 4 * sizes.number + 8 + sizes.number);
+    const uint64_t list = header.take(sizes.address), usedSize = header.take(sizes.number),
+                   size = header.take(sizes.number);
+    if (list == sizes.noAddress())
+        return true; // nothing is
+    std::string bytes(5 + sizes.address, '\0');
+    return header.isWhole() && usedSize <= size && size >= bytes.size() && size <= file.size() &&
+           list + origin <= file.size() - size && file.read(list + origin, bytes.data(), bytes.size()) &&
+           bytes.starts_with(std::string_view("FSSE\0", 5)) &&
+           StoredFields(bytes, 5).take(sizes.address) + origin == address;
+}
+
 } // namespace
 
 bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_t origin)
@@ -148,6 +165,8 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
         trees_[tree + origin] = kind;
         return isSound;
     }
+    if (bytes.starts_with("FSHD"))
+        return isSoundFreeSpace(StoredFields(bytes, 5), block.address, sizes_, file, origin);
     if (bytes.starts_with("SMTB"))
         for (StoredFields lists(bytes, 4); lists.left().size() > 4;) { // a checksum ends it
             const bool isTree = lists.take(2) >> 8 == 1;
@@ -217,7 +236,7 @@ bool MetadataCheck::areSoundMessages(std::string_view messages, const Header& he
         const auto flags = static_cast<unsigned>(fields.take(1));
         fields.skip(reserved);
         const std::string_view message = fields.takeBytes(size);
-        if (!fields.isWhole() || !isSoundMessage(kind, flags, message, sizes_))
+        if (!fields.isWhole() || !isSoundMessage(kind, flags, message, sizes_, file.size()))
             return false;
         if (kind == MessageKind::Continuation) {
             StoredFields place(message);

@@ -11,6 +11,9 @@ namespace zel::container {
 struct FieldSizes
 {
     size_t address = 8, number = 8;
+
+    /// What stands for nothing.
+    uint64_t noAddress() const { return ~uint64_t{0} >> (64 - 8 * address); }
 };
 
 /// The fields of a block in their order.

@@ -1,11 +1,13 @@
 #include "container/file_packing.h"
 
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <random>
@@ -151,6 +153,31 @@ TEST(FilePacking, FilesGetShorterAndKeepTheirContent)
     EXPECT_EQ(getxattr(path.c_str(), "user.note", nullptr, 0), takesNotes ? 4 : -1);
     EXPECT_TRUE(std::filesystem::is_symlink(alias));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path.parent_path()), {}), 2);
+}
+
+TEST(FilePacking, FilesThatLeadInACircleStay)
+{
+    const test::TemporaryFolder folder;
+    const std::string path = folder / "circle.h5";
+    H5O_info_t header;
+    {
+        // In HDF5's oldest format, whose headers have no checksums.
+        const Hdf5Handle file(H5Fcreate(path.c_str(), H5F_ACC_EXCL, H5P_DEFAULT, H5P_DEFAULT));
+        const Hdf5Handle group(H5Gcreate2(file, "group", H5P_DEFAULT, H5P_DEFAULT, H5P_DEFAULT));
+        H5Lcreate_hard(file, "group", group, "again", H5P_DEFAULT, H5P_DEFAULT);
+        H5Oget_info2(group, &header, H5O_INFO_BASIC);
+    }
+    constexpr int kNumNames = 4;
+    std::fstream(path, std::ios::in | std::ios::out | std::ios::binary)
+        .seekp(header.addr + kNumNames)
+        .put('\1');
+    const auto inode = [&] {
+        struct stat status;
+        return stat(path.c_str(), &status) == 0 ? status.st_ino : 0;
+    };
+    const ino_t before = inode();
+    packFile(path);
+    EXPECT_EQ(inode(), before) << "a packed one is new";
 }
 
 TEST(FilePacking, WritersFindTheNewFile)

@@ -95,6 +95,9 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
         {"continuation", kContinuation, place(200, 64), true},
         {"continuation without room for a message", kContinuation, place(200, 3), false},
         {"text without an end", MessageKind::Comment, "endless!", false},
+        {"values in the file", MessageKind::Layout, "\3\1" + place(200, 64), true},
+        {"more values than the file holds", MessageKind::Layout,
+         "\3\1" + number(200, 8) + number(0, 7) + '\x7f', false},
     };
     const auto accepts = [&](MessageKind kind, const std::string& message, int flags) {
         const std::string header = number(1, 2) + number(1, 6) + number(int(message.size()) + 8, 8) +
@@ -105,6 +108,21 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
     for (const auto& [name, kind, message, isAccepted] : cases)
         EXPECT_EQ(accepts(kind, message, 0), isAccepted) << name;
     EXPECT_TRUE(accepts(kContinuation, place(200, 64), kIsShared)) << "in the place of a shared message";
+}
+
+TEST(MetadataCheck, RefusesHeapsWhoseFreeRoomIsListedElsewhere)
+{
+    test::ZelFileBuilder builder;
+    for (int i = 0; i < 20; ++i)
+        builder.set("value " + std::to_string(i), i);
+    const std::string image = builder.image();
+    const auto file = copyFileBytes(image.data(), image.size());
+    const size_t address = image.find("FSHD");
+    std::string block = image.substr(address, 82);
+    EXPECT_TRUE(MetadataCheck().accepts({address, block, false}, *file, 0));
+    constexpr size_t kPlaceOfList = 54;
+    block[kPlaceOfList] ^= 1;
+    EXPECT_FALSE(MetadataCheck().accepts({address, block, false}, *file, 0));
 }
 
 TEST(MetadataCheck, KnowsTheRestOfAHeader)
