@@ -15,6 +15,7 @@
 #include "container/node_editing.h"
 #include "container/resource_removal.h"
 #include "container/zel_file.h"
+#include "items/storing/representation_drafts.h"
 #include "items/storing/representation_writing.h"
 
 namespace zel::items {
