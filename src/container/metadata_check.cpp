@@ -120,6 +120,19 @@ bool isSoundNameHeap(StoredFields header, const FieldSizes& sizes, FileBytes& fi
     return true;
 }
 
+/// Whether the file's first block leads to what another driver has stored. HDF5 then opens a file that this
+/// one can't read, and crashes when the process ends.
+bool namesDriver(uint64_t address, const FieldSizes& sizes, FileBytes& file)
+{
+    constexpr size_t kVersion = 8;
+    std::string block(28 + 4 * sizes.address, '\0');
+    if (!file.read(address, block.data(), block.size()) || block[kVersion] > 1)
+        return false; // newer ones have no such place
+    StoredFields fields(block, block[kVersion] == 0 ? 24 : 28);
+    fields.skip(3 * sizes.address);
+    return fields.take(sizes.address) != sizes.noAddress();
+}
+
 /// The header of what is free in a heap. When HDF5 can't read the list that the header leads to, it later
 /// uses memory that it has given back.
 bool isSoundFreeSpace(StoredFields header, uint64_t address, const FieldSizes& sizes, FileBytes& file,
@@ -149,7 +162,8 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
         const size_t start = bytes[kFile.size()] < 2 ? 13 : 9;
         sizes_ = {static_cast<unsigned char>(bytes[start]), static_cast<unsigned char>(bytes[start + 1])};
         const auto isPossible = [](size_t size) { return size == 2 || size == 4 || size == 8; };
-        return isPossible(sizes_.address) && isPossible(sizes_.number);
+        return isPossible(sizes_.address) && isPossible(sizes_.number) &&
+               !namesDriver(block.address, sizes_, file);
     }
     // Behind the name of the kind comes a version.
     if (bytes.starts_with("HEAP"))

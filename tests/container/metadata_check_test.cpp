@@ -110,6 +110,20 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
     EXPECT_TRUE(accepts(kContinuation, place(200, 64), kIsShared)) << "in the place of a shared message";
 }
 
+TEST(MetadataCheck, RefusesFilesOfOtherDrivers)
+{
+    constexpr size_t kSizes = 13, kPlaceOfDriver = 48;
+    std::string image = "\x89HDF\r\n\x1a\n" + std::string(88, '\0');
+    image.replace(kSizes, 2, "\x8\x8");
+    const auto accepts = [&] {
+        const auto file = copyFileBytes(image.data(), image.size());
+        return MetadataCheck().accepts({0, std::string_view(image).substr(0, 16), false}, *file, 0);
+    };
+    EXPECT_FALSE(accepts());
+    image.replace(kPlaceOfDriver, 8, std::string(8, '\xff')); // none
+    EXPECT_TRUE(accepts());
+}
+
 TEST(MetadataCheck, RefusesHeapsWhoseFreeRoomIsListedElsewhere)
 {
     test::ZelFileBuilder builder;
