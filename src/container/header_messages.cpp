@@ -289,6 +289,10 @@ uint64_t findShared(std::string_view message, const FieldSizes& sizes)
 bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, const FieldSizes& sizes,
                     uint64_t fileSize)
 {
+    // HDF5 refuses the flag, too, but only when it has half read the header, which it then writes to.
+    constexpr unsigned kMayBeShared = 64;
+    if ((flags & kMayBeShared) != 0 && kind <= MessageKind::CacheImage && !canBeShared(kind))
+        return false;
     StoredFields fields(message);
     // HDF5 forgets to remove the flag when a message of another kind gets the place of a shared one.
     if ((flags & kIsShared) != 0 && canBeShared(kind))

@@ -108,6 +108,9 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
     for (const auto& [name, kind, message, isAccepted] : cases)
         EXPECT_EQ(accepts(kind, message, 0), isAccepted) << name;
     EXPECT_TRUE(accepts(kContinuation, place(200, 64), kIsShared)) << "in the place of a shared message";
+    constexpr int kMayBeShared = 64;
+    EXPECT_TRUE(accepts(kType, integer(4, 32), kMayBeShared));
+    EXPECT_FALSE(accepts(kContinuation, place(200, 64), kMayBeShared));
 }
 
 TEST(MetadataCheck, RefusesFilesOfOtherDrivers)
