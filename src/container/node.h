@@ -183,8 +183,7 @@ private:
     ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);
     using Copies = std::map<ObjectInfo::Id, ZelBaseNode*>;
     ZelBaseNode* adoptCopy(const ZelBaseNode& source, const std::string& name, Copies& copies);
-    /// Whether the link of that name leads to the child of that name. In a file opened whole, a group with
-    /// several links has one name everywhere, which another group's link may have too.
+    /// Whether the link of that name leads to the child of that name. Links that are no children stay.
     bool isLinkedByName(const std::string& name) const;
     bool isBelow(const ZelBaseNode& other) const;
     void addPosition(const std::string& name);

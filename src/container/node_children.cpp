@@ -120,7 +120,7 @@ ZelBaseNode::Positions& ZelBaseNode::positions(bool byCreationOrder) const
         }
     } else if (file_->isOnDemand())
         listed.members = listMembers(false);
-    else // where links have other names than the children, the loader has listed them
+    else
         for (const auto& [name, child] : children_) {
             listed.members.push_back({name});
             listed.children.push_back(child);

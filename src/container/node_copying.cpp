@@ -72,7 +72,7 @@ ZelBaseNode* ZelBaseNode::adoptCopy(const ZelBaseNode& source, const std::string
         const ZelBaseNode* child = source.getMember(member);
         const auto known = copies.find(member.group.id);
         if (known != copies.end() && linkObject(copy->group_, member.name, known->second->group_, false))
-            share(*known->second, known->second->name_);
+            share(*known->second, member.name);
         else if (known != copies.end() || !child || !copy->adoptCopy(*child, member.name, copies))
             return nullptr;
     }

@@ -44,7 +44,6 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
         return 0;
 
     int height = 0;
-    bool hasSharedChildren = false;
     auto members = node.listMembers(true);
     std::erase_if(members, [&](const ZelBaseNode::Member& member) {
         if (member.isSoft)
@@ -52,16 +51,11 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
         return member.isSoft;
     });
     for (const auto& [name, group, creationOrder, isSoft] : members) {
-        // A group that was listed under its first name may have taken this one. What lies behind it is left
-        // to other links.
-        if (node.children_.contains(name) && !linkedNodes_.contains(group.id))
-            continue;
         const auto [found, isNew] = linkedNodes_.try_emplace(group.id);
         LinkedNode& child = found->second;
         if (group.numLinks > 1 || !isNew)
             ZEL_LOG(base::zelLogger, Warning,
                     "Multiple-linked node found. Parent pointer will be invalid.\n");
-        hasSharedChildren |= !isNew;
         if (isNew) {
             child.node = node.openMember(name, group);
             if (!child.node)
@@ -73,15 +67,9 @@ int TreeLoader::load(ZelBaseNode& node, int depth)
             // Further links may not make a path that is longer than what one link after the other allows.
             if (!child.node || depth + 1 + child.height > kMaxTreeDepth)
                 continue;
-            node.hold(*child.node, child.node->name_);
+            node.hold(*child.node, name);
         }
         height = std::max(height, 1 + child.height);
-    }
-    if (hasSharedChildren) { // positions count their links, which may have other names
-        std::ranges::sort(members, {}, &ZelBaseNode::Member::name);
-        auto& positions = node.positions_[false].emplace();
-        positions.children.resize(members.size());
-        positions.members = std::move(members);
     }
     node.positions(false); // listed here for whoever walks the children by position
     return height;

@@ -123,9 +123,9 @@ TEST(SharedGroups, AreOneNodeThatLivesAsLongAsAnyParentHoldsIt)
     ZelBaseNode* a = file.root()->getChild("a");
     ZelBaseNode* b = file.root()->getChild("b");
     ZelBaseNode* shared = a->getChild("shared");
-    EXPECT_EQ(b->getChild("shared"), shared) << "it keeps its first name";
-    EXPECT_EQ(b->getChild("other"), nullptr);
-    EXPECT_EQ(b->getChildName(0), "other");
+    EXPECT_EQ(b->getChild("other"), shared);
+    EXPECT_EQ(b->getChild("shared"), nullptr);
+    EXPECT_EQ(b->getChildByIndex(0), shared);
     EXPECT_EQ(shared->parent(), a);
 
     file.root()->removeChild("a");
@@ -136,28 +136,21 @@ TEST(SharedGroups, AreOneNodeThatLivesAsLongAsAnyParentHoldsIt)
     EXPECT_FALSE(shared->hasDataset("Data"));
 }
 
-TEST(SharedGroups, NeverCostAGroupWhoseNameTheyTake)
+TEST(SharedGroups, NeverHideAGroupThatHasTheirOtherName)
 {
     ZelFileBuilder builder;
     builder.group("a/x").set("Data", 1.0f);
     builder.group("b").hardLink("other", builder.group("a/x"));
-    builder.group("b/x").set("Own", 1.0f).group("inner");
-    builder.group("c").hardLink("inner", builder.group("b/x/inner"));
+    builder.group("b/x").set("Own", 1.0f);
     const test::TemporaryFolder folder;
     const auto path = builder.save(folder / "file.zel");
-    {
-        ZelFile file(path, false, false);
-        ZelBaseNode* b = file.root()->getChild("b");
-        ASSERT_TRUE(b->getChild("x")->hasDataset("Data"));
-        EXPECT_EQ(file.root()->resolveRelativePath("c/inner")->getPath(), "/c/inner");
-        EXPECT_FALSE(b->removeChild("x"));
-        EXPECT_FALSE(b->removeChild("other"));
-        EXPECT_EQ(b->createChild("x", kRegular, true), nullptr);
-        EXPECT_EQ(file.root()->moveChild("a", b, "x", true, false), nullptr);
+    for (const bool onDemand : {false, true}) {
+        const ZelFile file(path, true, onDemand);
+        const ZelBaseNode* b = file.root()->getChild("b");
+        EXPECT_EQ(b->getNumChildren(), 2);
+        EXPECT_TRUE(b->getChild("x")->hasDataset("Own"));
+        EXPECT_TRUE(b->getChild("other")->hasDataset("Data"));
     }
-    const ZelFile file(path, true, true);
-    EXPECT_TRUE(file.root()->resolveRelativePath("b/x")->hasDataset("Own"));
-    EXPECT_TRUE(file.root()->resolveRelativePath("b/other")->hasDataset("Data"));
 }
 
 } // namespace
