@@ -16,13 +16,14 @@ using Distances = std::map<const ZelBaseNode*, int>;
 
 /// Walks from `node` to all nodes that `next` lists, and from there on. Answers the longest way.
 template <class Next>
-int walkAll(const ZelBaseNode* node, const Next& next, Distances& distances)
+int walkAll(const ZelBaseNode* node, const Next& next, Distances& distances, size_t& numSteps)
 {
+    ++numSteps;
     if (const auto known = distances.find(node); known != distances.end())
         return known->second;
     int longest = 0;
     for (const ZelBaseNode* neighbour : next(*node))
-        longest = std::max(longest, 1 + walkAll(neighbour, next, distances));
+        longest = std::max(longest, 1 + walkAll(neighbour, next, distances, numSteps));
     return distances[node] = longest;
 }
 
@@ -82,23 +83,23 @@ void TreeLoader::followSoftLinks()
         const auto children = node.children_ | std::views::values;
         return std::vector<ZelBaseNode*>(children.begin(), children.end());
     };
-    size_t patience = 1'000'000; // thousands of links to thousands of groups would take minutes
+    size_t numSteps = 0;
     for (const auto& [parent, name, group] : softLinks_) {
         const auto found = linkedNodes_.find(group);
         if (found == linkedNodes_.end() || !found->second.node)
             continue; // nested too deeply
         ZelBaseNode& child = *found->second.node;
         Distances above, below;
-        const int length = walkAll(parent, listHolders, above) + 1 + walkAll(&child, listChildren, below);
-        if (above.size() + below.size() > patience) {
+        const int length = walkAll(parent, listHolders, above, numSteps) + 1 +
+                           walkAll(&child, listChildren, below, numSteps);
+        if (numSteps > 1'000'000) { // thousands of links to thousands of groups would take minutes
             ZEL_LOG(base::zelLogger, Warning, "The file has too many soft links, some are skipped");
             return;
         }
-        patience -= above.size() + below.size();
         if (above.contains(&child) || length > kMaxTreeDepth || parent->children_.contains(name))
             continue;
         parent->hold(child, name);
-        parent->positions(false).add(name);
+        parent->positions_[false].reset();
     }
 }
 
