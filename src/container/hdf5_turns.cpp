@@ -52,29 +52,35 @@ constinit thread_local ErrorHandler errorHandler;
 constinit thread_local int numHandlerKeepers = 0;
 
 constinit std::mutex turn;
-constinit std::atomic<bool> isEndless = false; ///< somebody has given up to wait for the current turn
+constinit std::atomic<bool> isEndless = false;  ///< somebody has given up to wait for the current turn
+constinit std::atomic<bool> isPromised = false; ///< the next turn, to somebody who has waited for long
 constinit thread_local bool hasTurn = false;
 
 /// Whether the thread got a turn that it didn't have.
 ///
 /// Most turns take microseconds, which is less than it takes to wake another thread. So those that wait look
-/// again after ever longer pauses, while one thread has many turns in a row.
+/// again after ever longer pauses, while one thread has many turns in a row. Whoever has waited for long gets
+/// the next one.
 bool takeTurn()
 {
     using namespace std::chrono_literals;
     if (hasTurn)
         return false;
-    std::chrono::microseconds pause = 50us, waited = 0us;
-    while (!turn.try_lock()) {
+    std::chrono::microseconds pause = 25us, waited = 0us;
+    bool isNext = false;
+    while (isNext != isPromised || !(hasTurn = turn.try_lock())) {
         if (waited > 100ms)
             isEndless = true;
         if (isEndless)
-            return false;
+            break;
+        isNext = isNext || (waited > 30ms && !isPromised.exchange(true));
+        pause = isNext ? 50us : std::min<std::chrono::microseconds>(2 * pause, 10ms);
         std::this_thread::sleep_for(pause);
         waited += pause;
-        pause = std::min<std::chrono::microseconds>(2 * pause, 10ms);
     }
-    return hasTurn = true;
+    if (isNext)
+        isPromised = false;
+    return hasTurn;
 }
 
 void endTurn()

@@ -1,6 +1,7 @@
 #include "container/hdf5_turns.h"
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <thread>
 
@@ -68,6 +69,27 @@ TEST(Hdf5Turn, WaitsForNoThreadThatWaitsForThisOne)
 {
     const QuietHdf5 quiet;
     std::thread(takeManyTurns).join();
+}
+
+TEST(Hdf5Turn, ComesSoonWhileAnotherThreadHasOneAfterTheOther)
+{
+    std::atomic<bool> isOthersTurn = false, isDone = false;
+    std::thread other([&] {
+        while (!isDone) {
+            const Hdf5Turn turn;
+            isOthersTurn = true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            isOthersTurn = false;
+        }
+    });
+    for (int i = 0; i < 5; ++i) {
+        while (!isOthersTurn)
+            std::this_thread::yield();
+        const Hdf5Turn turn;
+        EXPECT_FALSE(isOthersTurn) << "given up";
+    }
+    isDone = true;
+    other.join();
 }
 
 TEST(Hdf5Turn, ComesToHostsThatReadWithinACallOfHdf5)
