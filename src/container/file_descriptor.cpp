@@ -34,8 +34,11 @@ FileDescriptor::FileDescriptor(const std::filesystem::path& path, int flags)
     open(path, flags);
 }
 
+// A process that was forked off meanwhile would keep the lock for as long as it runs.
 FileDescriptor::~FileDescriptor()
 {
+    if (!isInherited())
+        flock(id_, LOCK_UN);
     close(id_);
 }
 
@@ -47,6 +50,12 @@ void FileDescriptor::open(const std::filesystem::path& path, int flags)
     if (id_ >= 0)
         close(id_);
     id_ = id;
+    process_ = getpid();
+}
+
+bool FileDescriptor::isInherited() const
+{
+    return getpid() != process_;
 }
 
 bool FileDescriptor::isAt(const std::filesystem::path& path) const

@@ -19,6 +19,8 @@ public:
     void open(const std::filesystem::path& path, int flags);
 
     operator int() const { return id_; }
+    /// Whether this process was forked off the one that has opened the file. They share it, and its lock.
+    bool isInherited() const;
     /// Whether this is still the file at that path, whose place another may have taken since.
     bool isAt(const std::filesystem::path& path) const;
     uint64_t size() const;
@@ -30,6 +32,7 @@ public:
 
 private:
     int id_ = -1;
+    int process_ = -1; ///< that has opened it
 };
 
 } // namespace zel::container

@@ -145,11 +145,14 @@ H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
 }
 
 // HDF5 marks a file that is open for writing, and takes the mark away just before it closes the file. So the
-// last commit is here, also for a host that ends without closing its files.
+// last commit is here, also for a host that ends without closing its files. In a process that was forked off
+// the host, the file is still the host's, which may have changed it since.
 herr_t close(H5FD_t* closing)
 {
     const std::unique_ptr<OpenFile> file(&opened(closing));
-    const CommitResult last = guarded(CommitResult::NoRoom, [&] { return file->commit(); });
+    const bool isHosts = file->changing && file->changing->isInherited();
+    const CommitResult last =
+        isHosts ? CommitResult::Done : guarded(CommitResult::NoRoom, [&] { return file->commit(); });
     if (file->result)
         *file->result = last;
     return 0;

@@ -104,7 +104,7 @@ void JournaledFile::write(uint64_t address, const void* from, size_t size)
     for (const auto* next = static_cast<const char*>(from); size > 0;) {
         uint64_t count = std::min<uint64_t>(size, countUnjournaled(address));
         // What the disk refuses waits in memory, too, and `commit` tells.
-        if (count == 0 || !file_.write(address, next, count)) {
+        if (count == 0 || file_.isInherited() || !file_.write(address, next, count)) {
             count = std::min<uint64_t>(size, Page::kSize - address % Page::kSize);
             writeWithCommit(address, next, count);
         }
