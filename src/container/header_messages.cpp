@@ -316,7 +316,7 @@ bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, 
         const uint64_t version = fields.take(1), flags = fields.take(1);
         if (version < 3)
             fields.skip(1);
-        if (version < 3 ? fields.take(1) != 0 || version == 1 : (flags & 32) != 0)
+        if (version < 3 ? fields.take(1) != 0 : (flags & 32) != 0) // HDF5 1.6 stores a size of -1 without one
             fields.skip(fields.take(4));
         break;
     }

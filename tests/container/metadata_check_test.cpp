@@ -95,6 +95,8 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
         {"continuation", kContinuation, place(200, 64), true},
         {"continuation without room for a message", kContinuation, place(200, 3), false},
         {"text without an end", MessageKind::Comment, "endless!", false},
+        {"no fill value, with a size of -1", MessageKind::FillValue,
+         "\1\3\2" + number(0, 1) + "\xff\xff\xff\xff", true},
         {"values in the file", MessageKind::Layout, "\3\1" + place(200, 64), true},
         {"more values than the file holds", MessageKind::Layout,
          "\3\1" + number(200, 8) + number(0, 7) + '\x7f', false},
