@@ -281,6 +281,37 @@ bool canBeShared(MessageKind kind)
 
 } // namespace
 
+std::vector<std::pair<uint64_t, TreeKind>> findTrees(MessageKind kind, std::string_view message,
+                                                     const FieldSizes& sizes)
+{
+    StoredFields fields(message);
+    const uint64_t version = fields.take(1), flags = fields.take(1);
+    const auto takeTwo = [&](size_t orderSize, uint64_t byName, uint64_t byOrder) {
+        fields.skip((flags & 1 ? orderSize : 0) + sizes.address);
+        const uint64_t names = fields.take(sizes.address);
+        const uint64_t order = flags & 2 ? fields.take(sizes.address) : sizes.noAddress();
+        return std::vector<std::pair<uint64_t, TreeKind>>{{names, {byName}}, {order, {byOrder}}};
+    };
+    if (kind == MessageKind::Links)
+        return takeTwo(8, TreeKind::LinksByName, TreeKind::LinksByOrder);
+    if (kind == MessageKind::Attributes)
+        return takeTwo(2, TreeKind::AttributesByName, TreeKind::AttributesByOrder);
+    constexpr uint64_t kChunked = 2, kTree = 5;
+    if (kind != MessageKind::Layout || version != 4 || flags != kChunked)
+        return {};
+    fields.skip(1);
+    const uint64_t numExtents = fields.take(1), extentSize = fields.take(1);
+    uint64_t chunkSize = 1;
+    for (uint64_t i = 0; i < numExtents; ++i)
+        chunkSize *= fields.take(extentSize);
+    if (fields.take(1) != kTree)
+        return {};
+    fields.skip(6);
+    const size_t place = sizes.address + 8 * (numExtents - 1); // the last extent is that of a value
+    const size_t sizeBytes = std::min<size_t>(1 + (std::bit_width(chunkSize) + 7) / 8, 8);
+    return {{fields.take(sizes.address), {TreeKind::Chunks, place, place + sizeBytes + 4}}};
+}
+
 uint64_t findShared(std::string_view message, const FieldSizes& sizes)
 {
     return readReference(StoredFields(message), sizes).value_or(0);

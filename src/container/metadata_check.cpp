@@ -14,9 +14,12 @@ size_t bytesFor(uint64_t largest)
     return (std::bit_width(largest) + 7) / 8;
 }
 
-/// Of a tree, by its kind; 0 for those that come with later formats.
-size_t recordSize(uint64_t kind, const FieldSizes& sizes)
+/// Of a tree, by its stored kind; 0 when it isn't the one that is asked for.
+size_t recordSize(uint64_t kind, const TreeKind& wanted, const FieldSizes& sizes)
 {
+    constexpr uint64_t kPackedChunks = TreeKind::Chunks + 1;
+    if (kind != wanted.number && (kind != kPackedChunks || wanted.number != TreeKind::Chunks))
+        return 0;
     const size_t place = sizes.address + sizes.number;
     switch (kind) {
     case 1: // values too large for a heap
@@ -36,21 +39,20 @@ size_t recordSize(uint64_t kind, const FieldSizes& sizes)
         return 17;
     case 9: // attributes by creation order
         return 13;
+    case TreeKind::Chunks:
+        return wanted.chunkRecord;
+    case kPackedChunks:
+        return wanted.packedChunkRecord;
     default:
         return 0;
     }
 }
 
-/// The header of a tree: its records must fit into its nodes, level by level. HDF5 doesn't look whether it
-/// got the kind that it asked for, and crashes over the wrong one. `kind`: 0 for those of links and
-/// attributes.
-bool isSoundTree(StoredFields header, uint64_t kind, const FieldSizes& sizes, uint64_t fileSize)
+/// The header of a tree: its records must fit into its nodes, level by level.
+bool isSoundTree(StoredFields header, const TreeKind& kind, const FieldSizes& sizes, uint64_t fileSize)
 {
     constexpr uint64_t kNodeFrame = 10, kHighest = 16;
-    const uint64_t storedKind = header.take(1);
-    if (kind != 0 ? storedKind != kind : storedKind < 5 || storedKind == 7)
-        return false;
-    const size_t record = recordSize(storedKind, sizes);
+    const size_t record = recordSize(header.take(1), kind, sizes);
     const uint64_t nodeSize = header.take(4), storedRecord = header.take(2), depth = header.take(2);
     header.skip(2 + sizes.address);
     const uint64_t numInRoot = header.take(2);
@@ -169,14 +171,14 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
     if (bytes.starts_with("HEAP"))
         return isSoundNameHeap(StoredFields(bytes, 8), sizes_, file, origin);
     if (bytes.starts_with("BTHD")) {
-        const auto known = trees_.find(block.address);
-        return isSoundTree(StoredFields(bytes, 5), known == trees_.end() ? 0 : known->second, sizes_,
-                           file.size());
+        const auto known = trees_.find(block.address); // whoever leads to a tree is read first
+        return known != trees_.end() &&
+               isSoundTree(StoredFields(bytes, 5), known->second, sizes_, file.size());
     }
     if (bytes.starts_with("FRHP")) {
         uint64_t tree = 0, kind = 0;
         const bool isSound = isSoundHeap(StoredFields(bytes, 5), sizes_, tree, kind);
-        trees_[tree + origin] = kind;
+        trees_[tree + origin] = {kind};
         return isSound;
     }
     if (bytes.starts_with("FSHD"))
@@ -186,7 +188,7 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
             const bool isTree = lists.take(2) >> 8 == 1;
             lists.skip(12);
             if (const uint64_t list = lists.take(sizes_.address); isTree)
-                trees_[list + origin] = 7;
+                trees_[list + origin] = {TreeKind::SharedMessages};
             lists.skip(sizes_.address);
         }
     return true;
@@ -259,6 +261,11 @@ bool MetadataCheck::areSoundMessages(std::string_view messages, const Header& he
                 return false;
             continuations_[address] = {length, header};
         }
+        // HDF5 reads a tree once, whoever leads to it.
+        for (const auto& [address, tree] : findTrees(kind, message, sizes_))
+            if (address != sizes_.noAddress() &&
+                trees_.try_emplace(address + origin, tree).first->second.number != tree.number)
+                return false;
         if (kind == MessageKind::Type && (flags & kIsShared) != 0) {
             types_.insert(findShared(message, sizes_) + origin);
             if (types_.contains(header.address)) // HDF5 would go from one to the next without end

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "container/file_bytes.h"
+#include "container/header_messages.h"
 #include "container/stored_fields.h"
 
 namespace zel::container {
@@ -49,8 +50,8 @@ private:
     std::unordered_map<uint64_t, Continuation> continuations_;
     /// The objects whose type others have, too.
     std::unordered_set<uint64_t> types_;
-    /// The kinds of trees that list neither links nor attributes, by address.
-    std::unordered_map<uint64_t, uint64_t> trees_;
+    /// The trees that others refer to, by address.
+    std::unordered_map<uint64_t, TreeKind> trees_;
     /// Address and size of what was checked with the start of its header.
     std::pair<uint64_t, uint64_t> restOfHeader_;
 };

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <fstream>
 #include <functional>
+#include <numeric>
 #include <sstream>
 
 #include "container/material_node.h"
@@ -151,6 +152,37 @@ TEST(ForeignFile, TakesChangesWhereATreeListsSharedMessages)
     const ZelFile file(path, false, false);
     ASSERT_TRUE(file.isUsable());
     EXPECT_TRUE(file.root()->writeStringDataset("Comment", {"Woven"}));
+}
+
+/// A program that allows later formats keeps that of an existing file, but not that of new datasets.
+TEST(ForeignFile, ChunksInTreesOfLaterFormatsAreRead)
+{
+    const test::TemporaryFolder folder;
+    const std::string path = folder / "foreign.zel";
+    {
+        const ForeignFile file(path, keepSettings);
+    }
+    std::vector<float> values(20 * 30);
+    std::iota(values.begin(), values.end(), 0.0f);
+    {
+        const Hdf5Handle access(H5Pcreate(H5P_FILE_ACCESS)), creation(H5Pcreate(H5P_DATASET_CREATE));
+        H5Pset_libver_bounds(access, H5F_LIBVER_LATEST, H5F_LIBVER_LATEST);
+        const Hdf5Handle file(H5Fopen(path.c_str(), H5F_ACC_RDWR, access));
+        const hsize_t extents[] = {20, 30}, endless[] = {H5S_UNLIMITED, H5S_UNLIMITED}, chunk[] = {8, 8};
+        const Hdf5Handle space(H5Screate_simple(2, extents, endless));
+        H5Pset_chunk(creation, 2, chunk);
+        for (const char* name : {"plain", "packed"}) {
+            const Hdf5Handle dataset(H5Dcreate2(file, name, H5T_NATIVE_FLOAT, space, 0, creation, 0));
+            ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_FLOAT, H5S_ALL, H5S_ALL, 0, values.data()), 0);
+            H5Pset_deflate(creation, 1);
+        }
+    }
+    const ZelFile file(path, true, false);
+    for (const char* name : {"plain", "packed"}) {
+        std::vector<float> read(values.size());
+        EXPECT_TRUE(file.root()->readFloatDataset(name, read.data(), read.size())) << name;
+        EXPECT_EQ(read, values) << name;
+    }
 }
 
 TEST(ForeignFile, FormatsAfterThatOfVersion18AreTheReason)

@@ -28,6 +28,7 @@ TEST(MetadataCheck, RefusesSizesThatHdf5WouldTrust)
     } cases[] = {
         {"tree as it is", "BTHD", 0, "B", true},
         {"tree of another kind", "BTHD", 5, "\x0a", false},
+        {"tree of the same links in another order", "BTHD", 5, std::string("\6\0\2\0\0\x0f\0", 7), false},
         {"nodes without a size", "BTHD", 6, std::string(4, '\0'), false},
         {"records without a size", "BTHD", 10, std::string(2, '\0'), false},
         {"endlessly many levels", "BTHD", 12, "\xff\xff", false},
@@ -38,10 +39,14 @@ TEST(MetadataCheck, RefusesSizesThatHdf5WouldTrust)
         {"blocks without a size", "FRHP", 112, std::string(8, '\0'), false},
         {"more rows than addresses", "FRHP", 140, "\xff\xff", false},
     };
+    const size_t root = image.find("OHDR"); // tells where the tree is
     for (const auto& [name, kind, offset, bytes, isAccepted] : cases) {
-        std::string block = image.substr(image.find(kind), 146);
+        const size_t address = image.find(kind);
+        std::string block = image.substr(address, 146);
         block.replace(offset, bytes.size(), bytes);
-        EXPECT_EQ(MetadataCheck().accepts({0, block, false}, *file, 0), isAccepted) << name;
+        MetadataCheck check;
+        ASSERT_TRUE(check.accepts({root, std::string_view(image).substr(root), true}, *file, 0));
+        EXPECT_EQ(check.accepts({address, block, false}, *file, 0), isAccepted) << name;
     }
 }
 
