@@ -246,6 +246,7 @@ bool MetadataCheck::areSoundMessages(std::string_view messages, const Header& he
     const size_t kindSize = header.form == HeaderForm::Old ? 2 : 1;
     const size_t reserved = header.form == HeaderForm::Old ? 3 : header.form == HeaderForm::Ordered ? 2 : 0;
     StoredFields fields(messages);
+    bool wasEmpty = false;
     while (fields.left().size() >= kindSize + 3 + reserved) {
         const auto kind = static_cast<MessageKind>(fields.take(kindSize));
         const uint64_t size = fields.take(2);
@@ -259,8 +260,12 @@ bool MetadataCheck::areSoundMessages(std::string_view messages, const Header& he
             const uint64_t address = place.take(sizes_.address) + origin, length = place.take(sizes_.number);
             if (length < kSmallestContinuation || length > file.size() || address > file.size() - length)
                 return false;
-            continuations_[address] = {length, header};
+            continuations_[address] = {length, {header.address, header.form, true}};
         }
+        // Two messages of nothing are others' empty room. HDF5 would write there to make them one.
+        const bool isEmpty = header.form == HeaderForm::Old && kind == MessageKind::None && size == 0;
+        if (std::exchange(wasEmpty, isEmpty) && isEmpty && header.isContinued)
+            return false;
         // HDF5 reads a tree once, whoever leads to it.
         for (const auto& [address, tree] : findTrees(kind, message, sizes_))
             if (address != sizes_.noAddress() &&

@@ -35,6 +35,7 @@ private:
     {
         uint64_t address;
         HeaderForm form;
+        bool isContinued = false; ///< with the messages at hand
     };
     struct Continuation
     {

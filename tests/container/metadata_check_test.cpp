@@ -162,5 +162,21 @@ TEST(MetadataCheck, KnowsTheRestOfAHeader)
     EXPECT_FALSE(check.accepts({kStart, std::string_view(header).substr(kStart), true}, *file, 0));
 }
 
+TEST(MetadataCheck, RefusesHeadersThatGoOnInEmptyRoomOfOthers)
+{
+    constexpr size_t kPlace = 64, kSize = 32;
+    std::string image(kPlace + kSize, '\0');
+    // One message of 16 bytes, the continuation.
+    image.replace(
+        0, 32, std::string("\1\0\1\0\1\0\0\0\x18\0\0\0\0\0\0\0\x10\0\x10\0\0\0\0\0\x40\0\0\0\0\0\0\0", 32));
+    image[32] = kSize;
+    const auto file = copyFileBytes(image.data(), image.size());
+    MetadataCheck check;
+    ASSERT_TRUE(check.accepts({0, std::string_view(image).substr(0, 40), true}, *file, 0));
+    EXPECT_FALSE(check.accepts({kPlace, std::string_view(image).substr(kPlace), true}, *file, 0));
+    image[kPlace + 2] = kSize - 8; // room that a removed message has left
+    EXPECT_TRUE(check.accepts({kPlace, std::string_view(image).substr(kPlace), true}, *file, 0));
+}
+
 } // namespace
 } // namespace zel::container
