@@ -3,7 +3,8 @@
 // The whole interface of the library.
 //
 // An open file and every handle from it belong to one thread at a time. To load in parallel, open the file
-// once in each thread. Decoders have left their file: any number of threads may use one at once.
+// once in each thread, which takes an HDF5 that was built to be thread-safe. Decoders have left their file:
+// any number of threads may use one at once.
 //
 // A colour space is a text such as "sRGB,E": primaries and a white point.
 //
