@@ -311,11 +311,13 @@ private:
             raiseVersion(representation);
     }
 
+    /// With all around it. None gets the version of its part, which may be one that no library reads.
     static void raiseVersion(container::ZelRepresentationNode* representation)
     {
-        if (representation)
-            representation->setVersion(std::max(representation->getVersion(), kFirstWithSharedTextures), true,
-                                       false);
+        for (; representation;
+             representation = representation->findAncestor<container::ZelRepresentationNode>())
+            if (representation->getVersion() < kFirstWithSharedTextures)
+                representation->setVersion(kFirstWithSharedTextures, false, false);
     }
 
     static bool isOfOtherMaterialsToo(const ZelResourceNode& texture,

@@ -367,6 +367,7 @@ TEST(ResourceStoring, MaterialsShareATextureWhereBothFindIt)
             const std::string path = std::string("@Materials/") + material + "/@Representations/0";
             auto& model = file.get<ZelRepresentationNode>(path + "/@Operands/1");
             file.get<ZelRepresentationNode>(path).setVersion({1, 5, 0}, false, false);
+            model.setVersion({1, 100, 0}, false, false); // as that of a variant which no version describes
             ZelResourceItem item(resource);
             ASSERT_TRUE(store(item, model, P::SpecularLobes, true,
                               isOneStore || material == std::string("Fabric") ? map : otherMap));
