@@ -27,8 +27,8 @@ public:
         });
     }
 
-    /// By links, and by paths in texts. Other materials can only link to resources: going through all that
-    /// thousands of them hold would take seconds. What the `unused` nodes name doesn't count.
+    /// By links, and by paths in texts. Other materials can only link to resources, from their own: going
+    /// through all that thousands of them hold would take seconds. What `unused` nodes name doesn't count.
     void addLinks(const ZelBaseNode& material, const std::set<const ZelBaseNode*>& unused)
     {
         walkNodes(*material.file()->root(), [&](const ZelBaseNode& node) {
@@ -36,8 +36,11 @@ public:
                 return false;
             const auto* other = dynamic_cast<const ZelMaterialNode*>(&node);
             if (other && other->id() != material.id()) {
-                if (const auto* resources = other->findResources())
-                    addSoftLinks(*resources);
+                if (auto* resources = other->findResources())
+                    walkNodes(*resources, [&](const ZelBaseNode& resource) {
+                        addSoftLinks(resource);
+                        return true;
+                    });
                 return false;
             }
             addSoftLinks(node);

@@ -137,10 +137,13 @@ struct ResourceFile : ZelFileBuilder
         material.group("Notes").attribute("source", "$(MATERIAL_RESOURCES)/Noted");
         resources.group("Noted", "Data");
         resources.group("Borrowed", "Data");
-        addMaterial(addMaterials(*this), "Another", {})
-            .group("@Resources", "ResourceCollection")
-            .softLink("Color", "/org.zelmd.Materials/M/org.zelmd.Resources/Borrowed")
+        resources.group("Lent", "Data");
+        const auto otherResources =
+            addMaterial(addMaterials(*this), "Another", {}).group("@Resources", "ResourceCollection");
+        otherResources.softLink("Color", "/org.zelmd.Materials/M/org.zelmd.Resources/Borrowed")
             .hardLink("Shared", resources.group("Shared", "Data"));
+        otherResources.group("Folder", "ResourceCollection")
+            .softLink("Color", "/org.zelmd.Materials/M/org.zelmd.Resources/Lent");
 
         const auto operators =
             material.group("@Representations/0/@Resources", "Collection<ResourceOperator>");
@@ -171,13 +174,13 @@ TEST(MaterialNode, ResourcesThatNothingNamesAreRemoved)
 
         removeUnreferencedResources(listReferencedResources(material), material);
         EXPECT_EQ(input->getNumChildren(), 2);
-        EXPECT_EQ(resources.getNumChildren(), 14);
+        EXPECT_EQ(resources.getNumChildren(), 15);
 
         removeUnreferencedResources(collectDescendants<ZelResourceNode>(material), material);
         EXPECT_EQ(input->listChildNames(), Names{"Color"});
         EXPECT_EQ(resources.listChildNames(),
                   (Names{"Borrowed", "CARPAINT", "Chunk", "Color", "Described", "Edited", "Folder", "Later",
-                         "Linked", "List", "Noted", "Old", "Shared"}))
+                         "Lent", "Linked", "List", "Noted", "Old", "Shared"}))
             << "the edit in progress needs one, too";
         EXPECT_EQ(resources.getChild("Color")->listChildNames(), (Names{"0", "1"}))
             << "a resource with its levels";
