@@ -34,6 +34,7 @@ public:
         walkNodes(*material.file()->root(), [&](const ZelBaseNode& node) {
             if (unused.contains(&node))
                 return false;
+            addSoftLinks(node);
             const auto* other = dynamic_cast<const ZelMaterialNode*>(&node);
             if (other && other->id() != material.id()) {
                 if (auto* resources = other->findResources())
@@ -43,7 +44,6 @@ public:
                     });
                 return false;
             }
-            addSoftLinks(node);
             if (node.isResource()) { // thousands of which may hold nothing but texels
                 add(resolveLinkDataset(node, "NodeSupersededBy"));
                 return true;
@@ -58,22 +58,21 @@ public:
 
     bool containNode(const ZelBaseNode& node) const { return named_.contains(node.id()); }
 
-    /// The resource itself, one around it, or anything in it. The collection of a scope names all that it
-    /// holds, and so doesn't count, unless another material has it too.
+    /// The resource itself, one around it, or anything in it.
     bool contain(const ZelBaseNode& resource) const
     {
         const QuietHdf5 quiet;
         for (const ZelBaseNode* node = &resource; node && node->isResource(); node = node->parent())
-            if (objectInfo(node->group(), ".").numLinks > 1 ||
-                (node->parent()->isResource() && named_.contains(node->id())))
+            if (objectInfo(node->group(), ".").numLinks > 1 || named_.contains(node->id()))
                 return true;
         return mayRefer_ || containAnyIn(resource);
     }
 
 private:
+    /// Texts that name the collection of a scope don't mean all that it holds.
     void add(const ZelBaseNode* node)
     {
-        if (node)
+        if (node && (!node->isResource() || node->parent()->isResource()))
             named_.insert(node->id());
     }
 

@@ -214,6 +214,25 @@ TEST(MaterialNode, ResourcesStayWhereAnythingHoldsReferences)
     }
 }
 
+TEST(MaterialNode, ResourcesStayThatAnotherMaterialHasAsItsOwn)
+{
+    const char* const name = "org.zelmd.Resources";
+    const test::TemporaryFolder folder;
+    for (const bool isSoft : {false, true}) {
+        const ResourceFile builder;
+        const auto lodger = addMaterial(addMaterials(builder), "Lodger", {});
+        if (isSoft)
+            lodger.softLink(name, "/org.zelmd.Materials/M/org.zelmd.Resources");
+        else
+            lodger.hardLink(name, builder.group("@Materials/M/@Resources"));
+        const ZelFile file(builder.save(folder / "lodger.zel"), false, true);
+        ZelMaterialNode& material = findMaterial(file, "M");
+        const Names before = material.findResources()->listChildNames();
+        removeUnreferencedResources(collectDescendants<ZelResourceNode>(material), material);
+        EXPECT_EQ(material.findResources()->listChildNames(), before) << isSoft;
+    }
+}
+
 TEST(ResourceLocations, EditsSeeTheirOwnResourcesFirst)
 {
     const auto image = ResourceFile().image();
