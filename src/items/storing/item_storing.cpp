@@ -242,12 +242,17 @@ bool store(ZelMaterialItem& item, container::ZelFile& file, std::string_view nam
     const std::vector<ZelRepresentationItem*> items = listInStoreOrder(item);
     resolveDuplicateResourceLocations(items);
     size_t numStored = 0;
-    for (ZelRepresentationItem* representation : items)
-        if (const auto version = replaceRepresentation(*representation, *material, inProgress, map)) {
-            ++numStored;
-            if (changed && *version != representation->version)
-                *changed = true;
-        }
+    try {
+        for (ZelRepresentationItem* representation : items)
+            if (const auto version = replaceRepresentation(*representation, *material, inProgress, map)) {
+                ++numStored;
+                if (changed && *version != representation->version)
+                    *changed = true;
+            }
+    } catch (...) { // those before it are stored
+        container::removeUnreferencedResources(replaced, *material);
+        throw;
+    }
     if (numStored == 0 && !items.empty())
         return false;
     created.release();

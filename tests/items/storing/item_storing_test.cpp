@@ -315,6 +315,27 @@ TEST_P(ItemStoring, WhatFilesCantHoldIsRefusedAndChangesNothing)
     }
 }
 
+/// However often that happens, what the first one had before goes.
+TEST_P(ItemStoring, ARepresentationThatThrowsLeavesNoOldResourcesOfTheOneBefore)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    material.addSvbrdf();
+    material.addSvbrdf();
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    item.appendRepresentation(readRepresentationItem(representationOf(*file_, "1")))
+        ->appendChild(std::make_unique<ZelRepresentationItem>(RepresentationKind::FlakesBtf, Version()));
+    size_t numNodes = 0;
+    for (const float value : {1.0f, 2.0f, 3.0f}) {
+        item.representations()[0]->children()[0]->setKeyedResource(
+            P::DiffuseColor, makeConstantResource({{value, value, value}}, base::TextureChannel::Color));
+        EXPECT_THROW(store(item, *file_, "Fabric", false), std::runtime_error);
+        numNodes = numNodes == 0 ? listPaths(*file_).size() : numNodes;
+        EXPECT_EQ(listPaths(*file_).size(), numNodes);
+    }
+}
+
 TEST_P(ItemStoring, ReadOnlyFilesStayAsTheyAre)
 {
     ZelFileBuilder builder;
