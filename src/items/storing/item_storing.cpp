@@ -130,12 +130,13 @@ std::optional<Version> replaceRepresentation(ZelRepresentationItem& item, ZelMat
         return std::nullopt;
     const int32_t number = chooseNumber(material, *list, item.nodeIndex);
     // From within the material, paths and look-ups lead the draft to where they will lead it later.
-    DraftNode draft = makeDraft(list->getChild(toName(number)), typeKey, inProgress ? *list : material);
+    ZelBaseNode* replaced = list->getChild(toName(number));
+    DraftNode draft = makeDraft(replaced, typeKey, inProgress ? *list : material);
     auto* node = dynamic_cast<ZelRepresentationNode*>(draft.get());
     ResourceStore resources(item, map);
     if (!node || !storeParameters(*stored, *node, !inProgress, map) ||
-        (stored != &item && !writeRepresentationHeader(item, *node)) || !file.reserveRoom() ||
-        !publish(draft, list, toName(number)))
+        (stored != &item && !writeRepresentationHeader(item, *node)) || !removeOldSampler(*node, replaced) ||
+        !file.reserveRoom() || !publish(draft, list, toName(number)))
         return std::nullopt;
     resources.keep();
     created.release();

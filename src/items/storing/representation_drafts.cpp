@@ -1,6 +1,7 @@
 #include "items/storing/representation_drafts.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "base/logging.h"
 #include "base/names.h"
@@ -151,6 +152,25 @@ bool shareDatasets(const ZelBaseNode& filter, ZelBaseNode& draft)
     });
 }
 
+bool haveSameData(const ZelResourceItem& a, const ZelResourceItem& b)
+{
+    // New data never lie where there were others.
+    return a.operation == b.operation && a.enabled == b.enabled && a.locations == b.locations &&
+           std::ranges::equal(a.operands(), b.operands(),
+                              [](const auto& a, const auto& b) { return haveSameData(*a, *b); });
+}
+
+bool lookAlike(const ZelRepresentationItem& a, const ZelRepresentationItem& b)
+{
+    return a.kind == b.kind && a.parameters == b.parameters &&
+           std::ranges::equal(a.keyedChildren(), b.keyedChildren(),
+                              [](const auto& a, const auto& b) {
+                                  return a.first == b.first && haveSameData(*a.second, *b.second);
+                              }) &&
+           std::ranges::equal(a.children(), b.children(),
+                              [](const auto& a, const auto& b) { return lookAlike(*a, *b); });
+}
+
 } // namespace
 
 DraftNode makeDraft(ZelBaseNode* stored, std::string_view typeKey, ZelBaseNode& parent)
@@ -179,6 +199,18 @@ DraftNode makeDraft(ZelBaseNode* stored, std::string_view typeKey, ZelBaseNode& 
         if (!copyDocuments(*filters.back(), *draft, isNoPart) || !shareDatasets(*filters.back(), *draft))
             draft.reset();
     return draft;
+}
+
+bool removeOldSampler(ZelRepresentationNode& draft, const ZelBaseNode* replaced)
+{
+    const auto* sampler = nodes::findSamplerNode(draft);
+    const auto* old = dynamic_cast<const ZelRepresentationNode*>(replaced);
+    try {
+        if (!sampler || (old && lookAlike(*readRepresentationItem(draft), *readRepresentationItem(*old))))
+            return true;
+    } catch (const std::runtime_error&) { // the old one is damaged
+    }
+    return draft.removeChild(sampler->name());
 }
 
 } // namespace zel::items

@@ -509,6 +509,28 @@ TEST_P(ItemStoring, ChangedCarPaintsKeepTheirLobesAndFlakes)
     }
 }
 
+TEST_P(ItemStoring, TablesForSamplersStayUntilTheLookChanges)
+{
+    ZelFileBuilder builder;
+    MaterialBuilder material(builder);
+    const auto paint = test::addCarPaint(material, "GGXSpecularModel", false);
+    material.set(paint.table, "Data", {.values = {1, 1, 1}, .colorSpec = "sRGB,E"});
+    material.set(paint.specular, "Lobes", {.values = {0.1f}});
+    paint.whole.group("@Sampler", "FactorizedSampler");
+    open(builder);
+    ZelMaterialItem item = readMaterial();
+    ZelRepresentationItem& whole = *item.representations()[0];
+    const auto isTableThere = [&] {
+        EXPECT_TRUE(store(item, *file_, "Fabric", false));
+        return nodes::findSamplerNode(representationOf(*file_)) != nullptr;
+    };
+    whole.description = L"Red";
+    EXPECT_TRUE(isTableThere());
+    findItemsOfKind(whole, RepresentationKind::SpecularModel)[0]->setKeyedResource(
+        P::SpecularLobes, makeConstantResource({{0.5f}}, {}));
+    EXPECT_FALSE(isTableThere());
+}
+
 TEST_P(ItemStoring, ChangesOfWhatCantBeReadAreRefused)
 {
     ZelFileBuilder builder;
