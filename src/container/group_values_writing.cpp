@@ -4,6 +4,7 @@
 
 #include "base/logging.h"
 #include "container/attribute_values.h"
+#include "container/chunk_writing.h"
 #include "container/group_values.h"
 #include "container/hdf5_objects.h"
 #include "container/hdf5_turns.h"
@@ -55,8 +56,9 @@ Hdf5Handle largeLayout(const FileSettings& settings, const std::vector<hsize_t>&
 bool writeValues(hid_t dataset, hid_t type, const void* values, const FileSettings& settings)
 {
     const Hdf5Handle creation(H5Dget_create_plist(dataset));
-    return H5Dwrite(dataset, type, H5S_ALL, H5S_ALL, settings.textTransfer, values) >= 0 &&
-           (H5Pget_layout(creation) != H5D_CHUNKED || H5Dflush(dataset) >= 0);
+    return writeOnlyChunk(dataset, creation, values) ||
+           (H5Dwrite(dataset, type, H5S_ALL, H5S_ALL, settings.textTransfer, values) >= 0 &&
+            (H5Pget_layout(creation) != H5D_CHUNKED || H5Dflush(dataset) >= 0));
 }
 
 } // namespace

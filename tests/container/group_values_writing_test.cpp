@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <numeric>
+#include <random>
 
 #include "container/attribute_values.h"
 #include "container/hdf5_objects.h"
@@ -63,6 +65,18 @@ TEST_F(GroupValuesWriting, LargeArraysAreOneCompressedChunk)
     std::vector<float> read(numbers.size());
     EXPECT_TRUE(values.readFloatDataset("large", read.data(), read.size()));
     EXPECT_EQ(read, numbers);
+}
+
+TEST_F(GroupValuesWriting, Hdf5ReadsLargeArraysWhetherOrNotTheyCanBeCompressed)
+{
+    std::vector<uint32_t> steps(10'000), noise(steps.size()), read(steps.size());
+    std::iota(steps.begin(), steps.end(), 0);
+    std::ranges::generate(noise, std::mt19937());
+    for (const auto& numbers : {steps, noise, steps}) { // each in the place of the one before
+        ASSERT_TRUE(values.writeDataset("numbers", numbers.data(), {{100, 100}}));
+        H5Dread(dataset("numbers"), H5T_NATIVE_UINT32, H5S_ALL, H5S_ALL, H5P_DEFAULT, read.data());
+        EXPECT_EQ(read, numbers);
+    }
 }
 
 TEST_F(GroupValuesWriting, ChunksStayBelowFourGiB)
