@@ -38,9 +38,10 @@ public:
     float evaluate(const Vector3& normal, float ior, float alpha, const Vector3& light,
                    const Vector3& view) const override
     {
+        // Closer to the horizon, opposite directions have no half vector that single precision could tell.
+        constexpr float kLeastCosine = 1e-5f;
         const DirectionPair pair = makeDirectionPair(normal, 0.0f, light, view, false);
-        if (isIndexMatched(ior) || !(pair.cosLight > 0.0f) || !(pair.cosView > 0.0f) ||
-            !(pair.cosViewHalf > 0.0f))
+        if (isIndexMatched(ior) || !(pair.cosLight > kLeastCosine) || !(pair.cosView > kLeastCosine))
             return 0.0f;
         const float amplitude = (1.0f - ior) / (1.0f + ior);
         const float f0 = amplitude * amplitude;

@@ -88,6 +88,10 @@ TEST(ClearCoat, RoughReflectionIsReciprocalUpToTheCosineAndEmptyWhereNothingShin
     EXPECT_EQ(coat->evaluate(kNormal, 1.0f, 0.3f, light, view), 0.0f);
     EXPECT_EQ(coat->evaluate(kNormal, 1.5f, 0.0f, light, view), 0.0f);
     EXPECT_EQ(coat->evaluate(kNormal, 1.5f, 0.3f, directionAt(95.0f), view), 0.0f);
+    // What hosts get for 90 degrees on both sides.
+    const float cosine = static_cast<float>(std::cos(std::acos(0.0)));
+    EXPECT_EQ(coat->evaluate(kNormal, 1.5f, 0.3f, {1, 0, cosine}, {-1, 0, cosine}), 0.0f);
+    EXPECT_EQ(coat->evaluate(kNormal, 1.5f, 0.3f, {1, 0, 1e-30f}, {-1, 1e-4f, 1e-30f}), 0.0f);
 }
 
 TEST(ClearCoat, DescriptionsLeadToModelsOrToTheReason)
