@@ -46,7 +46,7 @@ private:
         surface_->plan.withTexel(position, [&](const auto& texel) {
             const float rotation = *texel[TexelPart::Rotation];
             LobeMixture mixture{
-                .normal = getUsable(texel.normal()),
+                .normal = isUniform_ ? kUp : getUsable(texel.normal()),
                 .rotation = std::isfinite(rotation) ? rotation : 0.0f,
                 .diffuse = Facets::diffuseProbability(
                     getMean(texel[TexelPart::Diffuse], 0.0f),
@@ -69,10 +69,10 @@ private:
         });
     }
 
-    Vector3 getUsable(const Vector3& normal) const
+    static constexpr Vector3 kUp{0.0f, 0.0f, 1.0f};
+    static Vector3 getUsable(const Vector3& normal)
     {
-        const bool isUsable = dotVector3(normal, normal) > 0.5f; // neither zero nor NaN
-        return isUsable && !isUniform_ ? normal : Vector3{0.0f, 0.0f, 1.0f};
+        return dotVector3(normal, normal) > 0.5f ? normal : kUp; // neither zero nor NaN
     }
 
     float getMean(const float* color, float byDefault) const

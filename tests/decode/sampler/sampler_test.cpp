@@ -31,9 +31,10 @@ struct TestMaterial
     int numLobes = 1;
     bool isAnisotropic = false;
     Floats specular = {0.5f}; ///< from row to row
-    Vector3 normal = {};      ///< of two texels
+    Vector3 normal = {};      ///< of `numTexels`
     float coatIor = 0.0f;
-    Vector3 coatNormal = {}; ///< of two texels
+    Vector3 coatNormal = {}; ///< of as many texels
+    uint64_t numTexels = 2;
 };
 
 /// No Fresnel factor, or one that is 1 at every angle.
@@ -43,9 +44,11 @@ void addMaterial(const ZelFileBuilder& builder, const TestMaterial& test)
     const bool hasCoat = test.coatIor > 0;
     const auto whole = material.addRepresentation(hasCoat ? "ClearCoatFilter" : "Svbrdf", "SVBRDF");
     const auto setNormal = [&](const auto& node, const Vector3& n) {
+        Floats values;
+        for (uint64_t i = 0; i < test.numTexels; ++i)
+            values.insert(values.end(), {n.x, n.y, n.z});
         if (n.z > 0)
-            material.set(node, "Normal",
-                         {.width = 2, .values = {n.x, n.y, n.z, n.x, n.y, n.z}, .sizeMM = 10});
+            material.set(node, "Normal", {.width = test.numTexels, .values = values, .sizeMM = 10});
     };
     if (hasCoat)
         material.set(whole, "IOR", {.values = {test.coatIor}});
@@ -140,6 +143,10 @@ TEST(Sampler, DrawsGiveAllTheLightThatTheMaterialReflects)
          .normal = tilted(35, 4),
          .coatIor = 1.1f,
          .coatNormal = tilted(30, 0)},
+        {.name = "below a leaning coat that bends light away from its normal",
+         .coatIor = 0.85f,
+         .coatNormal = tilted(30, 0),
+         .numTexels = 1},
         {.name = "Ward below a coat", .specularModel = "WardSpecularModel", .lobes = {0.1f}, .coatIor = 1.5f},
     };
     for (const TestMaterial& test : cases) {
