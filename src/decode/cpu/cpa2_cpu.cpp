@@ -173,8 +173,8 @@ void Cpa2CPU::prepareEvaluation()
         return;
     coatTransmission_ = createLayerTransmissionModel(coating);
     const float ior = coating.getIor();
-    // Files also say 0 for a coat that bends no light.
-    coat_ = {coating.sampleCoatNormal(0.0, 0.0), ior == 0.0f ? 1.0f : ior, coatTransmission_.get()};
+    coat_ = {coating.sampleCoatNormal(0.0, 0.0), brdf::isIndexMatched(ior) ? 1.0f : ior,
+             coatTransmission_.get()};
     const items::ResourcePointer normals = coating.getNormalTexture(brdf::MissingCoatTexture::Default);
     const items::PixelSize size = normals->getPixelSize();
     widthPixel_ = std::max<int64_t>(widthPixel_, size.width);

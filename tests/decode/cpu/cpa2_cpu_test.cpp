@@ -103,6 +103,24 @@ TEST(Cpa2CPU, AddsUpColouredLobesAndFlakes)
     }
 }
 
+TEST(Cpa2CPU, ACoatWithoutRefractiveIndexIsntThere)
+{
+    for (const float ior : {0.0f, -0.5f, 1.0f}) {
+        ZelFileBuilder builder;
+        MaterialBuilder material(builder);
+        const CarPaintNodes paint = addCarPaint(material, kCookTorrance, true);
+        setOrange(material, paint);
+        material.set(paint.whole, "IOR", {.values = {ior}});
+        const auto decoder = decode(builder);
+        ASSERT_TRUE(decoder);
+        expectColor(eval(*decoder), {0.5f, 0.25f, 0.125f});
+        Color mirrored;
+        Vector3 direction;
+        decoder->evalDiracReflection({}, {0.6f, 0, 0.8f}, mirrored.data(), direction);
+        expectColor(mirrored, {}, 0);
+    }
+}
+
 /// A coat of four normals, 10 mm wide and 5 mm high, over patches of 5 mm that are bright in one corner.
 void addVaryingPaint(MaterialBuilder& material)
 {
