@@ -26,10 +26,11 @@ bool isSupportedCoatingSpec(const CoatingSpec& spec);
 // Clear coats are formulas over a texel's normal and refractive index. The light's direction always comes
 // first.
 
-/// Whether the coat bends no light, as if it weren't there. Files also say 0 for that, and no coat has less.
+/// Whether the coat bends no light, as if it weren't there. Files also say 0 for that. No coat has less, nor
+/// infinitely much.
 inline bool isIndexMatched(float ior)
 {
-    return ior == 1.0f || !(ior > FLT_EPSILON);
+    return ior == 1.0f || !(ior > FLT_EPSILON && ior <= FLT_MAX);
 }
 
 /// What the top of a coat reflects.
