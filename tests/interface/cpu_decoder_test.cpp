@@ -158,9 +158,15 @@ TEST(CPUDecoder, SaysWhyItCantBeCreated)
     MaterialBuilder material(builder);
     addRedAboveGreen(material);
     material.addRepresentation("Svbrdf", "SVBRDF", {2, 0, 0});
+    material.addRepresentation("Svbrdf", "SVBRDF")
+        .group("@Operands", "Enumeration<Representation>")
+        .group("0", "CookTorranceSpecularModel")
+        .set("Fresnel", true)
+        .set("Anisotropic", true);
     OpenedFile file(builder);
     auto* good = firstRepresentation(file);
     auto* tooNew = handleOn<ZelRepresentationHandle>(&file.representation(1));
+    auto* notEvaluated = handleOn<ZelRepresentationHandle>(&file.representation(2));
     auto* notOne =
         reinterpret_cast<ZelRepresentationHandle*>(&file.get<container::ZelBaseNode>("@Materials/Fabric"));
     const float wavelength = 500;
@@ -188,6 +194,9 @@ TEST(CPUDecoder, SaysWhyItCantBeCreated)
          [&] { return CPUDecoder::create(good, "sRGB,E", 2); },
          {"error: Invalid value for texture origin argument"}},
         {"later version", [&] { return CPUDecoder::create(tooNew, "sRGB,E", 0); }, {}},
+        {"a model for textures alone",
+         [&] { return CPUDecoder::create(notEvaluated, "sRGB,E", 0); },
+         {"error: Anisotropic CookTorrance not implemented yet!"}},
         {"spectral material", [&] { return CPUDecoder::createSpectral(notOne, &wavelength, 1, 0); }, {}},
         {"no spectra",
          [&] { return CPUDecoder::createSpectral(good, &wavelength, 1, 0); },

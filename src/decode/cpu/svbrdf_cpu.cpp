@@ -1,5 +1,7 @@
 #include "decode/cpu/svbrdf_cpu.h"
 
+#include <stdexcept>
+
 #include "base/logging.h"
 #include "container/format_version.h"
 #include "nodes/representation_class.h"
@@ -76,6 +78,10 @@ bool SvbrdfCPUBase::loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::T
 {
     auto svbrdf = std::make_shared<Svbrdf>();
     load(*svbrdf);
+    // Its parameters serve as textures alone. Hosts hear it here, and not at each evaluation.
+    const brdf::ModelForm& form = svbrdf->model()->form();
+    if (form.type == base::SpecularModelType::CookTorrance && form.isAnisotropic)
+        throw std::runtime_error("Anisotropic CookTorrance not implemented yet!");
     svbrdf->prepareForEvaluation();
     if (!setup(svbrdf->getPixelSize(), svbrdf->getSizeMM(), svbrdf->colorSpec(), origin))
         return false;
