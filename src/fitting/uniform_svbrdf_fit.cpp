@@ -84,19 +84,19 @@ std::vector<float> convertColor(std::span<const float> color, const color::Color
     return converted;
 }
 
-/// Turns the colours into those of the target, in which the surface reflects as much of each in all as the
-/// samples do. A lobe of another shape looks closest where it reflects less, or more, and a saturated colour
-/// gains what it has below 0.
-void convertColorsAndKeepLight(const brdf::FittableBrdfModel& model,
-                               const std::vector<BrdfSampleRecord>& samples,
-                               const color::ColorTransform& toTarget, FittingData& data)
+/// Finds the colours anew in those of the target, below the lobe that was found: a colour of the fit may lie
+/// where the target has none, and would lose a channel there. The lobe reflects all light of the samples that
+/// the closest diffuse colour leaves: one of another shape would look closer where it reflects less, or more.
+void fitColorsOfTarget(const brdf::FittableBrdfModel& model, const std::vector<BrdfSampleRecord>& samples,
+                       const color::ColorTransform& toTarget, FittingData& data)
 {
     const PackedSamples directions(model, samples, data);
-    Xyz sum{};
-    float diffuse = 0.0f;
-    float specular = 0.0f;
+    float diffuse = 0.0f, specular = 0.0f;
+    float aa = 0.0f, ab = 0.0f, bb = 0.0f;
+    Xyz ar{}, br{}, light{};
     for (size_t i = 0; i < samples.size(); ++i) {
         const brdf::Vector3& view = samples[i].view;
+        const std::vector<float>& color = samples[i].channels;
         const brdf::Vector3 half = normalizeVector3(samples[i].lights.front().direction + view);
         const float cosDifference = dotVector3(half, view);
         const float sines = (1.0f - half.z * half.z) * (1.0f - cosDifference * cosDifference);
@@ -105,20 +105,27 @@ void convertColorsAndKeepLight(const brdf::FittableBrdfModel& model,
         const BrdfTerms terms = computeBrdfTerms(model, directions[i], data);
         diffuse += share * terms.diffuse;
         specular += share * terms.specular;
-        for (size_t channel = 0; channel < sum.size(); ++channel)
-            sum[channel] += share * samples[i].channels[channel];
+        const float slope = lightnessSlope(color[1]);
+        const float a = share * slope * slope * terms.diffuse;
+        const float b = share * slope * slope * terms.specular;
+        aa += a * terms.diffuse;
+        ab += a * terms.specular;
+        bb += b * terms.specular;
+        for (size_t channel = 0; channel < light.size(); ++channel) {
+            ar[channel] += a * color[channel];
+            br[channel] += b * color[channel];
+            light[channel] += share * color[channel];
+        }
     }
-    const std::vector<float> wanted = convertColor(sum, toTarget);
+    for (size_t channel = 0; channel < light.size(); ++channel)
+        data.diffuseColor[channel] = minimizer::solveTwoUnknowns(aa, ab, bb, ar[channel], br[channel]).x;
     data.diffuseColor = convertColor(data.diffuseColor, toTarget);
-    data.specularColor = convertColor(data.specularColor, toTarget);
-    for (size_t channel = 0; channel < wanted.size(); ++channel) {
+    data.specularColor = convertColor(light, toTarget);
+    for (size_t channel = 0; channel < data.diffuseColor.size(); ++channel) {
         float& kd = data.diffuseColor[channel];
-        float& ks = data.specularColor[channel];
-        constexpr float kMostChange = 100.0f; // beyond, the colour holds rounding errors alone
-        const float change =
-            std::min(minimizer::solveOneUnknown(diffuse * kd + specular * ks, wanted[channel]), kMostChange);
-        kd *= change;
-        ks *= change;
+        float& ks = data.specularColor[channel]; // all light until here
+        kd = std::min(kd, minimizer::solveOneUnknown(diffuse, ks));
+        ks = std::max(minimizer::solveOneUnknown(specular, ks - diffuse * kd), 0.0f);
     }
 }
 
@@ -241,7 +248,7 @@ void fitUniformSvbrdf(const BrdfSampleTuples& samples, const FittingCoat& coat,
     ZEL_LOG(base::engineLogger, Debug, "Error: " << error);
     if (!std::isfinite(error))
         throw std::runtime_error("the fit of a material to its samples failed");
-    convertColorsAndKeepLight(*model, all.colors(), *toTarget, data);
+    fitColorsOfTarget(*model, all.colors(), *toTarget, data);
     separateF0(data);
     writeSvbrdfFitResultMaps(svbrdf, data, coat, target);
 }

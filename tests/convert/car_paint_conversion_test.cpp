@@ -108,39 +108,51 @@ TEST(CarPaintConversion, SaturatedPaintsKeepWhatTheHostCanShow)
 
 TEST(CarPaintConversion, SaturatedPaintsKeepTheLightOfEachColour)
 {
-    ZelFileBuilder builder;
-    MaterialBuilder material(builder);
-    const CarPaintNodes paint = addCarPaint(material, "CookTorranceSpecularModel", false);
-    material.set(paint.table, "Data", {.values = {0.02f, 0.01f, 0.6f}, .colorSpec = "sRGB,E"});
-    material.set(paint.diffuse, "Color", {.values = {0.3f}});
-    material.setEach(paint.specular, "Lobes",
-                     {{.values = {0.5f, 0.1f, 0.1f}}, {.values = {0.5f, 0.3f, 0.1f}}});
-    OpenedFile file(builder, true);
-    const auto item = items::readRepresentationItem(file.representation());
-    const auto ggx = convertCarPaint2ToGgx(*item, nullptr);
-    ASSERT_TRUE(ggx);
+    const struct
+    {
+        const char* name;
+        TestTexture color;
+    } paints[] = {
+        {"blue", {.values = {0.02f, 0.01f, 0.6f}, .colorSpec = "sRGB,E"}},
+        {"teal that turns blue",
+         {.height = 2, .values = {0.005f, 0.2f, 0.3f, /**/ 0.005f, 0.1f, 0.4f}, .colorSpec = "sRGB,E"}},
+    };
+    for (const auto& [name, color] : paints) {
+        SCOPED_TRACE(name);
+        ZelFileBuilder builder;
+        MaterialBuilder material(builder);
+        const CarPaintNodes paint = addCarPaint(material, "CookTorranceSpecularModel", false);
+        material.set(paint.table, "Data", color);
+        material.set(paint.diffuse, "Color", {.values = {0.3f}});
+        material.setEach(paint.specular, "Lobes",
+                         {{.values = {0.5f, 0.1f, 0.1f}}, {.values = {0.5f, 0.3f, 0.1f}}});
+        OpenedFile file(builder, true);
+        const auto item = items::readRepresentationItem(file.representation());
+        const auto ggx = convertCarPaint2ToGgx(*item, nullptr);
+        ASSERT_TRUE(ggx);
 
-    const auto& target = color::defaultSrgbColorSpec();
-    decode::Cpa2CPU before;
-    decode::SvbrdfCPU after;
-    ASSERT_TRUE(before.createFromItem(item.get(), target, base::TextureOrigin::TopLeft, nullptr));
-    ASSERT_TRUE(after.createFromItem(ggx.get(), target, base::TextureOrigin::TopLeft, nullptr));
-    float light[2][3] = {};
-    for (float x = -0.975f; x < 1; x += 0.05f)
-        for (float y = -0.975f; y < 1; y += 0.05f) {
-            if (x * x + y * y >= 1)
-                continue;
-            const brdf::Vector3 view{x, y, std::sqrt(1 - x * x - y * y)};
-            float paintColor[3], ggxColor[3];
-            before.eval({}, {0.28f, 0, 0.96f}, view, paintColor, nullptr);
-            after.eval({}, {0.28f, 0, 0.96f}, view, ggxColor, nullptr);
-            for (int c = 0; c < 3; ++c) {
-                light[0][c] += paintColor[c];
-                light[1][c] += ggxColor[c];
+        const auto& target = color::defaultSrgbColorSpec();
+        decode::Cpa2CPU before;
+        decode::SvbrdfCPU after;
+        ASSERT_TRUE(before.createFromItem(item.get(), target, base::TextureOrigin::TopLeft, nullptr));
+        ASSERT_TRUE(after.createFromItem(ggx.get(), target, base::TextureOrigin::TopLeft, nullptr));
+        float light[2][3] = {};
+        for (float x = -0.975f; x < 1; x += 0.05f)
+            for (float y = -0.975f; y < 1; y += 0.05f) {
+                if (x * x + y * y >= 1)
+                    continue;
+                const brdf::Vector3 view{x, y, std::sqrt(1 - x * x - y * y)};
+                float paintColor[3], ggxColor[3];
+                before.eval({}, {0.28f, 0, 0.96f}, view, paintColor, nullptr);
+                after.eval({}, {0.28f, 0, 0.96f}, view, ggxColor, nullptr);
+                for (int c = 0; c < 3; ++c) {
+                    light[0][c] += paintColor[c];
+                    light[1][c] += ggxColor[c];
+                }
             }
-        }
-    for (int c = 0; c < 3; ++c)
-        EXPECT_NEAR(light[1][c] / light[0][c], 1, 0.15f) << c;
+        for (int c = 0; c < 3; ++c)
+            EXPECT_NEAR(light[1][c] / light[0][c], 1, 0.15f) << c;
+    }
 }
 
 TEST(CarPaintConversion, RefusesOtherMaterials)

@@ -59,7 +59,8 @@ TEST(UniformSvbrdfFit, ASurfaceWithOneLobeFitsItself)
             EXPECT_NEAR(fitted.diffuse[channel], diffuse, c.tolerance * diffuse + 1e-3f) << c.name;
             // Inside a coat no light grazes the surface, so F0 alone changes nothing that is seen.
             const float specular = c.surface.specular[channel] * c.surface.f0;
-            EXPECT_NEAR(fitted.specular[channel] * fitted.f0, specular, c.tolerance * specular) << c.name;
+            EXPECT_NEAR(fitted.specular[channel] * fitted.f0, specular, c.tolerance * specular + 1e-5f)
+                << c.name;
         }
         EXPECT_TRUE(c.surface.specular == black ||
                     std::abs(fitted.lobe[0] / c.surface.lobe[0] - 1) < c.tolerance)
