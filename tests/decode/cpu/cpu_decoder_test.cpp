@@ -103,9 +103,9 @@ TEST(CPUDecoderBase, PreviewsAndTablesDontDependOnTheNumberOfThreads)
     const auto compute = [&](uint32_t numThreads) {
         base::setConcurrency(numThreads);
         Floats values = generateTabulatedBrdf(decoder).values;
-        const size_t numPixels = 30 * 50, first = values.size();
+        const size_t numPixels = 150 * 250, first = values.size();
         values.resize(first + 3 * numPixels);
-        renderPreviewImage(decoder, {&values[first], 3}, {}, {}, {30, 50, 7, 9, TextureOrigin::TopLeft});
+        renderPreviewImage(decoder, {&values[first], 3}, {}, {}, {150, 250, 7, 9, TextureOrigin::TopLeft});
         return values;
     };
     EXPECT_EQ(compute(1), compute(8));
