@@ -140,10 +140,33 @@ base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resourc
     return found == resources.end() ? base::TextureOrigin() : (*found)->textureOrigin;
 }
 
+namespace {
+
+/// The same size, or a multiple of it where a finer texture repeats beside the largest and would turn grey.
+PixelSize refine(const PixelSize& size, const SizeMM& sizeMM, std::span<const ResourcePointer> resources)
+{
+    static constexpr double kMostPixels = 2048; ///< to which it grows, on each axis
+    double width = 0, height = 0;               ///< in pixels of the finest
+    for (const ResourcePointer& resource : resources)
+        if (resource && resource->isTexture && resource->widthMM > 0 && resource->heightMM > 0) {
+            const PixelSize own = resource->getPixelSize();
+            if (own.width > 1)
+                width = std::max(width, own.width * sizeMM.width / resource->widthMM);
+            if (own.height > 1)
+                height = std::max(height, own.height * sizeMM.height / resource->heightMM);
+        }
+    const auto multiply = [](uint32_t numPixels, double finest) {
+        return numPixels * static_cast<uint32_t>(std::max(1.0, std::min(finest, kMostPixels) / numPixels));
+    };
+    return {multiply(size.width, width), multiply(size.height, height)};
+}
+
+} // namespace
+
 CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources)
 {
-    const CommonPlacement placement{maxPixelSizeOf(resources), maxSizeMMOf(resources),
-                                    commonTextureOrigin(resources)};
+    CommonPlacement placement{maxPixelSizeOf(resources), maxSizeMMOf(resources),
+                              commonTextureOrigin(resources)};
     uint64_t numChannels = 0;
     double numValues = 0;
     for (const ResourcePointer& resource : resources)
@@ -151,8 +174,13 @@ CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources)
             numChannels = std::max(numChannels, resource->getNumChannels());
             numValues += countValues(resource->getLevelExtent(0));
         }
-    if (!isReasonableSize({placement.size.width, placement.size.height, 1, numChannels}, numValues))
+    const auto isReasonable = [&](const PixelSize& size) {
+        return isReasonableSize({size.width, size.height, 1, numChannels}, numValues);
+    };
+    if (!isReasonable(placement.size))
         throw std::runtime_error("Resources could not be combined.");
+    if (const PixelSize fine = refine(placement.size, placement.sizeMM, resources); isReasonable(fine))
+        placement.size = fine;
     return placement;
 }
 

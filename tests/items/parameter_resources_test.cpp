@@ -113,6 +113,8 @@ TEST(ParameterResources, TexturesMeetAtTheLargestSize)
     EXPECT_EQ(common.sizeMM.height, 10);
     EXPECT_EQ(common.origin, TextureOrigin::TopLeft);
     EXPECT_TRUE(findCommonPlacement({resources, 2}).origin.empty());
+    const ResourcePointer withFine[] = {small, makeTexture({{{4, 1, 1, {1, 2, 3, 4}}}}, {5, 10})};
+    EXPECT_EQ(findCommonPlacement(withFine).size.width, 8u) << "whose detail stays";
     const ResourcePointer across[] = {makeTexture({{{65536, 1, 1, Floats(65536)}}}),
                                       makeTexture({{{1, 65536, 1, Floats(65536)}}})};
     EXPECT_THROW(findCommonPlacement(across), std::runtime_error);
