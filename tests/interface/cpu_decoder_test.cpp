@@ -287,6 +287,78 @@ TEST(CPUDecoder, OutputsAndHandlesMayBeNull)
     EXPECT_EQ(log.take(), Messages());
 }
 
+/// The previews of one material, two columns by four rows, from every overload.
+struct Previews
+{
+    static constexpr int kWidth = 2, kHeight = 4, kNumPixels = kWidth * kHeight;
+    using Colors = std::array<Color, kNumPixels>;
+
+    explicit Previews(const CPUDecoder& decoder)
+    {
+        decoder.computePreviewImage(three[0].data(), kWidth, kHeight, 3, 20, 20);
+        decoder.computePreviewImage(four[0].data(), kWidth, kHeight, 4, 20, 20);
+        decoder.computePreviewImage(apart[0].data(), apartAlpha.data(), kWidth, kHeight, 20, 20);
+        decoder.computePreviewImage(alone[0].data(), aloneAlpha.data(), transmission[0].data(), kWidth,
+                                    kHeight, 20, 20);
+        for (int i = 0; i < kNumPixels; ++i) {
+            fourColors[i] = {four[i][0], four[i][1], four[i][2]};
+            fourAlpha[i] = four[i][3];
+        }
+    }
+
+    Colors three{}, fourColors{}, apart{}, alone{}, transmission{};
+    std::array<std::array<float, 4>, kNumPixels> four{};
+    std::array<float, kNumPixels> fourAlpha{}, apartAlpha{}, aloneAlpha{};
+};
+
+TEST(CPUDecoder, PreviewsLieOnACheckerboardWhereTheHostCantLayThemOverAnything)
+{
+    ZelFileBuilder halfThere, glass;
+    MaterialBuilder lace(halfThere), pane(glass);
+    const auto filter = lace.addRepresentation("TransparencyFilter", "SVBRDF");
+    lace.set(filter, "Alpha", {.values = {0.5f}});
+    const auto models = filter.group("@Input", "Svbrdf").group("@Operands", "Enumeration<Representation>");
+    lace.set(models.group("0", "LambertDiffuseModel"), "Color",
+             {.height = 2,
+              .values = {1, 0, 0, /**/ 0, 0.5f, 0},
+              .sizeMM = 20,
+              .colorSpec = "sRGB,E",
+              .origin = "TOP_LEFT"});
+    lace.set(models.group("1", "WardSpecularModel"), "Color", {.values = {0, 0, 0}, .colorSpec = "sRGB,E"});
+    const auto transmission = pane.addSvbrdf()
+                                  .representation.group("@Operands")
+                                  .group("2", "NonRefractiveDiracTransmissionModel")
+                                  .set("FresnelVariant", "Schlick1994Normalized");
+    pane.set(transmission, "Color", {.values = {0.5f, 0.5f, 0.5f}, .colorSpec = "sRGB,E"});
+
+    const Decoder laceDecoder = decode(halfThere);
+    ASSERT_TRUE(laceDecoder);
+    const Previews seenThrough(*laceDecoder);
+    for (int i = 0; i < Previews::kNumPixels; ++i) {
+        const Color& color = seenThrough.apart[i];
+        const bool isRed = i < Previews::kNumPixels / 2;
+        EXPECT_GT(color[isRed ? 0 : 1], 0.01f) << i;
+        EXPECT_EQ(color[isRed ? 1 : 0], 0) << i;
+        EXPECT_EQ(seenThrough.apartAlpha[i], 0.5f) << i;
+    }
+    EXPECT_EQ(seenThrough.fourColors, seenThrough.apart);
+    EXPECT_EQ(seenThrough.alone, seenThrough.apart);
+    EXPECT_EQ(seenThrough.fourAlpha, seenThrough.apartAlpha);
+    EXPECT_EQ(seenThrough.aloneAlpha, seenThrough.apartAlpha);
+    EXPECT_EQ(seenThrough.transmission, Previews::Colors());
+    EXPECT_NE(seenThrough.three, seenThrough.apart);
+
+    const Decoder paneDecoder = decode(glass);
+    ASSERT_TRUE(paneDecoder);
+    const Previews lit(*paneDecoder);
+    EXPECT_EQ(lit.fourColors, lit.three);
+    EXPECT_EQ(lit.apart, lit.three);
+    EXPECT_NE(lit.alone, lit.three);
+    EXPECT_EQ(lit.fourAlpha[0], 1);
+    EXPECT_EQ(lit.apartAlpha[0], 1);
+    EXPECT_GT(lit.transmission[0][0], 0);
+}
+
 TEST(CPUDecoder, RefusesPreviewsThatItCantRender)
 {
     ZelFileBuilder builder;
