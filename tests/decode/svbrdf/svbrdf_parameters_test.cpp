@@ -100,6 +100,24 @@ TEST(SvbrdfParameters, TheSpecularLayerTakesItsShareOfTransmittedLight)
     }
 }
 
+TEST(SvbrdfParameters, AnEnergyPreservingLayerTakesItsAmountOfTransmittedLight)
+{
+    const auto svbrdf = std::make_shared<Svbrdf>();
+    svbrdf->setBrdfModelInfo({.model = SpecularModelType::GGX,
+                              .variant = SpecularModelVariant::Ross2005,
+                              .hasFresnel = true,
+                              .fresnelVariant = FresnelVariant::Schlick1994ColoredNoSeparateF0,
+                              .hasEnergyCompensation = true,
+                              .specularCompensation = base::EnergyCompensationVariant::Dassault2019,
+                              .diffuseCompensation = base::EnergyCompensationVariant::Dassault2019});
+    svbrdf->parameters[P::SpecularColor] = makeValues({0.4f});
+    svbrdf->parameters[P::SpecularAmount] = makeValues({0.25f});
+    svbrdf->parameters[P::TransmissionColor] = makeValues({0.5f});
+    Color color;
+    evalSvbrdfDiracTransmission(sampled(svbrdf), {}, kNormal, color.data());
+    EXPECT_NEAR(color[0], 0.5f * (1 - 0.25f * 0.4f), 1e-6f);
+}
+
 TEST(SvbrdfParameters, ARoughColoredCoatLiesOverTheBase)
 {
     brdf::CoatingLayer layer;
