@@ -1,6 +1,7 @@
 #include "decode/btf/factor_loading.h"
 
 #include <array>
+#include <stdexcept>
 
 #include "base/logging.h"
 #include "nodes/chunk_table.h"
@@ -26,9 +27,10 @@ std::unique_ptr<float[]> readMatrix(const ZelPcaCompressedDataNode& data, const 
     return data.readFloatDataset(name, values.get(), count) ? std::move(values) : nullptr;
 }
 
-/// Nothing for factors that hold less than these counts.
+/// Nothing for factors that hold less than these counts. Small files may claim gigabytes that nobody wrote,
+/// and name them for every view: `numValues` are those of all factors so far.
 std::optional<ChannelFactors> readFactors(const ZelChunkLookupOperatorNode& chunks, int32_t channel,
-                                          size_t chunk, const Counts& least)
+                                          size_t chunk, const Counts& least, uint64_t& numValues)
 {
     const auto* data = dynamic_cast<const ZelPcaCompressedDataNode*>(
         nodes::getChunkResource(chunks, channel, static_cast<int32_t>(chunk)));
@@ -36,6 +38,9 @@ std::optional<ChannelFactors> readFactors(const ZelChunkLookupOperatorNode& chun
     if (!data || !data->getDatasetExtents("MatrixU", u) || !data->getDatasetExtents("MatrixSxV", sxv) ||
         u[1] != sxv[1] || u[0] < least.rows || sxv[0] < least.texels)
         return std::nullopt;
+    numValues += u[0] * u[1] + sxv[0] * sxv[1];
+    if (numValues > data->getMostValuesInFile())
+        throw std::runtime_error("The factors of the BTF are more data than the file can hold");
     ChannelFactors factors{.numRows = u[0],
                            .numTexels = sxv[0],
                            .numComponents = u[1],
@@ -67,9 +72,11 @@ bool loadDfmfMatrices(const container::ZelDfmfNode& representation, const MatFac
     const auto* chunks = findChannels(representation, least);
     if (!chunks)
         return refuse("ZelDfmfNode corrupt");
+    uint64_t numValues = 0;
     for (int32_t channel = 0; channel < kNumBtfChannels; ++channel) {
         // Of several chunks the last one counts.
-        auto factors = readFactors(*chunks, channel, nodes::getNumChunks(*chunks, channel) - 1, least);
+        auto factors =
+            readFactors(*chunks, channel, nodes::getNumChunks(*chunks, channel) - 1, least, numValues);
         if (!factors)
             return refuse("ZelDfmfNode corrupt: factors are missing or too small");
         use(channel, std::move(*factors));
@@ -87,9 +94,10 @@ bool loadDpvfMatrices(const container::ZelDpvfNode& representation, const MatFac
     for (int32_t channel = 0; channel < kNumBtfChannels; ++channel)
         if (nodes::getNumChunks(*chunks, channel) != btf.numViews)
             return refuse("ZelDpvfNode corrupt: it has factors for other views than it names");
+    uint64_t numValues = 0;
     for (size_t view = 0; view < btf.numViews; ++view)
         for (int32_t channel = 0; channel < kNumBtfChannels; ++channel) {
-            auto factors = readFactors(*chunks, channel, view, least);
+            auto factors = readFactors(*chunks, channel, view, least, numValues);
             if (!factors)
                 return refuse("ZelDpvfNode corrupt: factors are missing or too small");
             use(view * kNumBtfChannels + channel, std::move(*factors));

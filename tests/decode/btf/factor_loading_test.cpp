@@ -1,7 +1,9 @@
 #include "decode/btf/factor_loading.h"
 
 #include <algorithm>
+#include <array>
 #include <functional>
+#include <stdexcept>
 
 #include <gtest/gtest.h>
 
@@ -41,11 +43,14 @@ struct Loaded
     std::vector<ChannelFactors> factors;
 };
 
-Loaded load(const TestBtf& btf, uint64_t numTexels = 6)
+Loaded load(const TestBtf& btf, uint64_t numTexels = 6,
+            const std::function<void(const test::MaterialBuilder&)>& change = {})
 {
     test::ZelFileBuilder builder;
     test::MaterialBuilder material(builder);
     addBtf(material, btf);
+    if (change)
+        change(material);
     test::OpenedFile file(builder);
     test::CapturedLog log;
     MatFac shared;
@@ -116,6 +121,21 @@ TEST(FactorLoading, RefusesWhatCannotBeIndexed)
         EXPECT_FALSE(loaded.succeeds) << typeKey << ": " << name;
         EXPECT_EQ(loaded.records, std::vector<std::string>{record}) << typeKey << ": " << name;
     }
+}
+
+TEST(FactorLoading, FactorsBeyondTheFileAreRefused)
+{
+    const auto claimTexels = [](const test::MaterialBuilder& material) {
+        const test::GroupBuilder factors = material.group().group("@Resources/Factors2");
+        H5Ldelete(factors.id(), "MatrixSxV", H5P_DEFAULT);
+        const std::array<hsize_t, 2> extents{1 << 25, 4}; // 128 MB that nobody writes, as floats 512 MB
+        const hid_t space = H5Screate_simple(2, extents.data(), nullptr);
+        H5Dclose(H5Dcreate2(factors.id(), "MatrixSxV", H5T_NATIVE_UINT8, space, H5P_DEFAULT, H5P_DEFAULT,
+                            H5P_DEFAULT));
+        H5Sclose(space);
+    };
+    for (const char* typeKey : {"Dfmf", "Dpvf"})
+        EXPECT_THROW(load(makeBtf(typeKey), 6, claimTexels), std::runtime_error) << typeKey;
 }
 
 } // namespace
