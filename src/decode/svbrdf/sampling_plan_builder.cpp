@@ -204,8 +204,9 @@ private:
         if (!plan_.reads_.empty())
             plan_.grid_ =
                 std::ranges::max(plan_.reads_, {}, [&](const auto& read) { return countOf(read.grid); }).grid;
+        const float* constants = plan_.constants_.data();
         for (size_t i = 0; i < layout().first.size(); ++i)
-            plan_.places_.at(i) = {reinterpret_cast<uintptr_t>(&plan_.constants_[layout().first.at(i)]), 0};
+            plan_.places_.at(i) = {reinterpret_cast<uintptr_t>(constants + layout().first.at(i)), 0};
         for (SamplingPlan::Read& read : plan_.reads_) {
             read.isOnCommonGrid = read.grid == plan_.grid_;
             if (liesReady(read))
