@@ -60,7 +60,7 @@ std::vector<std::wstring> decodeStringList(std::span<const std::string> texts, b
 bool equalsIgnoringCase(std::string_view a, std::string_view b);
 bool equalsIgnoringCase(std::wstring_view a, std::wstring_view b);
 
-/// "[a b c]" for "abc", and nothing for nothing: how messages name the TypeKey that they miss.
+/// "[a b c]" for "abc", and nothing for nothing: how some messages spell a name.
 std::string writeBracketedList(std::string_view characters);
 
 std::string toDecimalString(uint64_t value);

@@ -18,15 +18,6 @@ bool isSystemColorMatrixName(std::string_view name)
                                [&](std::string_view known) { return base::equalsIgnoringCase(known, name); });
 }
 
-/// "[c R G B]", as these messages have always had it.
-std::string spellOut(const std::string& name)
-{
-    std::string text;
-    for (char c : name)
-        text += text.empty() ? std::string{'[', c} : std::string{' ', c};
-    return text.empty() ? text : text + ']';
-}
-
 /// The matrix to XYZ that follows from one to the space of that name.
 std::optional<base::Matrix3> convertToXyz(const std::string& name, const base::Matrix3& matrix)
 {
@@ -45,7 +36,8 @@ void addColorMatrix(NamedColorMatrices& known, const std::string& name, const ba
 {
     const auto ignore = [&](const char* reason) {
         ZEL_LOG(base::zelLogger, Warning,
-                messagePrefix << "Color matrix '" << spellOut(name) << "': " << reason << " Ignored.");
+                messagePrefix << "Color matrix '" << base::writeBracketedList(name) << "': " << reason
+                              << " Ignored.");
     };
     if (isSystemColorMatrixName(name)) {
         if (!known.toSystem)
@@ -57,7 +49,8 @@ void addColorMatrix(NamedColorMatrices& known, const std::string& name, const ba
     const auto toXyz = convertToXyz(name, matrix);
     if (!toXyz)
         ZEL_LOG(base::zelLogger, Warning,
-                messagePrefix << "Color matrix name '" << spellOut(name) << "' unknown. Ignored.");
+                messagePrefix << "Color matrix name '" << base::writeBracketedList(name)
+                              << "' unknown. Ignored.");
     else if (!known.toXyz)
         known.toXyz = toXyz;
     else if (*known.toXyz != *toXyz && !colorSpacesApproxEqual(chromaticitiesFromXyzMatrix(*known.toXyz),

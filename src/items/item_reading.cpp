@@ -14,6 +14,7 @@
 #include "nodes/model_datasets.h"
 #include "nodes/representation_nodes.h"
 #include "nodes/resource_expression.h"
+#include "nodes/resource_nodes.h"
 
 namespace zel::items {
 
@@ -273,25 +274,14 @@ private:
                             RepresentationParameter::SpecularLobes))
             return;
         setWord(item, "OriginalModel", nodes::readOriginalSpecularModel(model));
-        item.parameters["GaussThetaAngles"] = readFloatList(model, "Angles").value_or(std::vector<float>());
-        if (auto angles = readFloatList(model, "PhiAngles"); angles && !angles->empty())
-            item.parameters["GaussPhiAngles"] = std::move(*angles);
+        item.parameters["GaussThetaAngles"] = nodes::readFloatList(model, "Angles");
+        if (auto angles = nodes::readFloatList(model, "PhiAngles"); !angles.empty())
+            item.parameters["GaussPhiAngles"] = std::move(angles);
         item.parameters["NumGaussLobes"] = nodes::readNumLobes(model);
         int32_t numParameters = 4;
         if (!model.readIntDataset("NumParams", &numParameters, 1))
             numParameters = 4;
         item.parameters["NumGaussParams"] = numParameters;
-    }
-
-    static std::optional<std::vector<float>> readFloatList(const ZelRepresentationNode& node,
-                                                           const std::string& name)
-    {
-        uint64_t count = 0;
-        if (!node.getDatasetExtents(name, {&count, 1}))
-            return std::nullopt;
-        std::vector<float> values(count);
-        return node.readFloatDataset(name, values.data(), count) ? std::optional(std::move(values))
-                                                                 : std::nullopt;
     }
 
     void readFresnel(ZelRepresentationItem& item, const container::ZelSpecularModelNode& model)
