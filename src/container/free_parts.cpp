@@ -10,11 +10,11 @@ namespace {
 
 struct Header
 {
-    // Not "zel.free.parts": sessions that were killed have left such lists of data that are still there.
+    // Never "zel.free.parts": lists of that name may call data free that are still there.
     char magic[16] = "zel.free.room";
     uint64_t count = 0;
     uint32_t checksum = 0;
-    uint32_t numTextBytes = 0; // earlier versions ignore a list where it isn't 0
+    uint32_t numTextBytes = 0; // programs that don't count them ignore a list where it isn't 0
 };
 struct Part
 {

@@ -225,8 +225,8 @@ TEST(FullDisk, PartsAreListedAsFreeOnlyByACommit)
     EXPECT_NE(readBytes(path).find("zel.free.room"), std::string::npos);
 }
 
-/// Those of earlier versions may call data free that are still there.
-TEST(InterruptedCommit, LeavesNoEarlierListThatIsTrusted)
+/// Lists of another name may call data free that are still there.
+TEST(InterruptedCommit, TrustsNoListOfAnotherName)
 {
     const test::TemporaryFolder folder;
     std::vector<uint8_t> noise(50'000), stored(noise.size());
