@@ -6,7 +6,7 @@
 #include "container/node_dispatch.h"
 #include "container/node_paths.h"
 #include "nodes/color_spec_datasets.h"
-#include "nodes/resource_locations.h"
+#include "nodes/lookup_writing.h"
 
 namespace zel::nodes {
 namespace {

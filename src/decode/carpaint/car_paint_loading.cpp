@@ -11,9 +11,9 @@
 #include "container/material_node.h"
 #include "decode/carpaint/car_paint.h"
 #include "decode/directions/stored_tables.h"
+#include "nodes/lookup_writing.h"
 #include "nodes/model_datasets.h"
 #include "nodes/representation_nodes.h"
-#include "nodes/resource_locations.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/resource_operators.h"
 

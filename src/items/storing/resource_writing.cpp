@@ -6,7 +6,7 @@
 #include "container/resource_locations.h"
 #include "items/resource_reading.h"
 #include "nodes/legacy_layouts.h"
-#include "nodes/resource_locations.h"
+#include "nodes/lookup_writing.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/resource_operators.h"
 #include "nodes/texture_layout.h"

@@ -1,4 +1,4 @@
-#include "nodes/resource_locations.h"
+#include "nodes/lookup_writing.h"
 
 #include <numeric>
 
