@@ -148,16 +148,14 @@ items::SizeMM Svbrdf::getSizeMM(bool withCoat) const
 
 namespace {
 
+/// The first version in which a filter or a layer can hold the coat. Only a layer holds one that bends light
+/// and compresses its solid angle.
 Version coatVersion(const brdf::CoatingSpec& coat)
 {
-    const TransmissionModelVariant variant = coat.transmissionVariant;
-    if (coat.transmissionModel == TransmissionModelType::NonRefractiveDirac)
-        return variant.empty()                                   ? Version{1, 3, 0}
-               : variant == TransmissionModelVariant::DSPBR2020x ? Version{1, 7, 1}
-                                                                 : kUnsupportedVersion;
-    return variant.empty()                                                ? Version{1, 8, 0}
-           : variant == TransmissionModelVariant::NoSolidAngleCompression ? Version{1, 1, 0}
-                                                                          : kUnsupportedVersion;
+    return std::min(
+        items::clearCoatMinimumVersion(coat.transmissionModel, coat.transmissionVariant,
+                                       items::RepresentationClass::Svbrdf),
+        items::transmissionMinimumVersion(coat.transmissionModel, coat.transmissionVariant, {}, {}));
 }
 
 } // namespace
