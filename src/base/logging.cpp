@@ -56,6 +56,12 @@ void deliverLogRecord(ChannelLogger logger, LogSeverityWords::Value severity, co
         callback(kLevels[severity], logger.channel, text.c_str());
 }
 
+bool refuse(ChannelLogger logger, const char* reason)
+{
+    ZEL_LOG(logger, Error, reason);
+    return false;
+}
+
 LogText& LogText::operator<<(std::wstring_view text)
 {
     text_ += text;

@@ -95,4 +95,7 @@ void deliverLogRecord(ChannelLogger logger, LogSeverityWords::Value severity, co
         }                                                                                                    \
     } while (false)
 
+/// Logs an error and answers false, for functions that fail with it.
+bool refuse(ChannelLogger logger, const char* reason);
+
 } // namespace zel::base

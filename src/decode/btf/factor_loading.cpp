@@ -57,12 +57,6 @@ const ZelChunkLookupOperatorNode* findChannels(const ZelChunkedDataNode& represe
                                                                                             : nullptr;
 }
 
-bool refuse(const char* reason)
-{
-    ZEL_LOG(base::engineLogger, Error, reason);
-    return false;
-}
-
 } // namespace
 
 bool loadDfmfMatrices(const container::ZelDfmfNode& representation, const MatFac& btf, uint64_t numTexels,
@@ -71,14 +65,14 @@ bool loadDfmfMatrices(const container::ZelDfmfNode& representation, const MatFac
     const Counts least{btf.numViews * btf.numLights, numTexels};
     const auto* chunks = findChannels(representation, least);
     if (!chunks)
-        return refuse("ZelDfmfNode corrupt");
+        return refuse(base::engineLogger, "ZelDfmfNode corrupt");
     uint64_t numValues = 0;
     for (int32_t channel = 0; channel < kNumBtfChannels; ++channel) {
         // Of several chunks the last one counts.
         auto factors =
             readFactors(*chunks, channel, nodes::getNumChunks(*chunks, channel) - 1, least, numValues);
         if (!factors)
-            return refuse("ZelDfmfNode corrupt: factors are missing or too small");
+            return refuse(base::engineLogger, "ZelDfmfNode corrupt: factors are missing or too small");
         use(channel, std::move(*factors));
     }
     return true;
@@ -90,16 +84,17 @@ bool loadDpvfMatrices(const container::ZelDpvfNode& representation, const MatFac
     const Counts least{btf.numLights, numTexels};
     const auto* chunks = findChannels(representation, least);
     if (!chunks)
-        return refuse("ZelDpvfNode corrupt");
+        return refuse(base::engineLogger, "ZelDpvfNode corrupt");
     for (int32_t channel = 0; channel < kNumBtfChannels; ++channel)
         if (nodes::getNumChunks(*chunks, channel) != btf.numViews)
-            return refuse("ZelDpvfNode corrupt: it has factors for other views than it names");
+            return refuse(base::engineLogger,
+                          "ZelDpvfNode corrupt: it has factors for other views than it names");
     uint64_t numValues = 0;
     for (size_t view = 0; view < btf.numViews; ++view)
         for (int32_t channel = 0; channel < kNumBtfChannels; ++channel) {
             auto factors = readFactors(*chunks, channel, view, least, numValues);
             if (!factors)
-                return refuse("ZelDpvfNode corrupt: factors are missing or too small");
+                return refuse(base::engineLogger, "ZelDpvfNode corrupt: factors are missing or too small");
             use(view * kNumBtfChannels + channel, std::move(*factors));
         }
     return true;

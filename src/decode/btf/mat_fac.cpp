@@ -21,12 +21,6 @@ using nodes::ZelChunkedDataNode;
 /// The channels of files that don't say what theirs are, in linear sRGB.
 constexpr base::Matrix3 kYuvToRgb = {1, 1, 1, 0, -0.21482f, 2.12798f, 1.28033f, -0.38059f, 0};
 
-bool refuse(const char* reason)
-{
-    ZEL_LOG(base::engineLogger, Error, reason);
-    return false;
-}
-
 template <class Record>
 std::vector<DiskPoint> projectDirections(const std::vector<Record>& records)
 {
@@ -80,12 +74,12 @@ bool loadHemisphereLerpLUTs(MatFac& btf, ZelChunkedDataNode& representation, con
         return false;
     const auto* chunks = nodes::findChunks(representation);
     if (!chunks)
-        return refuse("Incompatible ZelChunkLookupOperatorNode");
+        return refuse(base::engineLogger, "Incompatible ZelChunkLookupOperatorNode");
     const auto* data = nodes::getFirstResource(*chunks);
     const auto transform =
         data ? findDecorrelatingTransform(representation, *data, target) : std::optional<base::Matrix3>();
     if (!transform)
-        return refuse("Representation has no color spec");
+        return refuse(base::engineLogger, "Representation has no color spec");
     btf.decorrelatingTransform = *transform;
     btf.flipV = nodes::getTextureOrigin(*data) != origin;
     if (nodes::readRepresentationVariant(representation) == base::BtfRepresentationVariant::SqrtY)

@@ -11,12 +11,6 @@ namespace {
 /// C1 and C2 of a Dfmf have as many, whatever is stored, and so have all images of capture configurations.
 constexpr uint64_t kNumHueComponents = 4;
 
-bool refuse(const char* reason)
-{
-    ZEL_LOG(base::decodeLogger, Error, reason);
-    return false;
-}
-
 /// Counts from 0; nothing for a number that isn't one of 1 to `count`.
 std::optional<uint64_t> findCapturePosition(const base::CaptureParameters& configuration, const char* key,
                                             uint64_t count)
@@ -135,9 +129,9 @@ bool DfmfCPU::loadFromNode(container::ZelRepresentationNode& representation,
         return false;
     synthesis_ = readSynthesisTable(*node);
     if (synthesis_ && synthesis_->synthLUT.isEmpty())
-        return refuse("Corrupt Zel structure: expected 2D dataset 'SynthLUT'");
+        return refuse(base::decodeLogger, "Corrupt Zel structure: expected 2D dataset 'SynthLUT'");
     if (synthesis_ && !synthesis_->covers(widthPixel_, heightPixel_))
-        return refuse("Corrupt Zel structure: 'SynthLUT' leaves texels without a tile");
+        return refuse(base::decodeLogger, "Corrupt Zel structure: 'SynthLUT' leaves texels without a tile");
     const auto keep = [this](size_t channel, ChannelFactors&& factors) {
         if (channel > 0 && factors.numComponents > kNumHueComponents)
             shorten(factors, kNumHueComponents);
@@ -146,7 +140,7 @@ bool DfmfCPU::loadFromNode(container::ZelRepresentationNode& representation,
     if (!loadDfmfMatrices(*node, matFac_, countStoredTexels(), keep))
         return false;
     if (std::min(factors_[1].numComponents, factors_[2].numComponents) < kNumHueComponents)
-        return refuse("Less than 4 components not allowed");
+        return refuse(base::decodeLogger, "Less than 4 components not allowed");
     rowsPerView_ = matFac_.numLights;
     return true;
 }

@@ -29,12 +29,6 @@ TextureLevels<half> makeLevel(base::Texture<half> texture)
     return {std::make_shared<const base::Texture<half>>(std::move(texture))};
 }
 
-bool refuse(const char* reason)
-{
-    ZEL_LOG(base::decodeLogger, Error, reason);
-    return false;
-}
-
 /// Both tables as slices of one texture: light, then view. The coarser one shows its nearest cells.
 TextureLevels<half> makeLookupTexture(const HemisphereLerpLUT& lights, const HemisphereLerpLUT& views)
 {
@@ -62,7 +56,7 @@ bool useLoadedFactors(std::span<const ChannelFactors> factors, size_t count, uin
     if (factors.size() != count || !std::ranges::all_of(factors, [&](const ChannelFactors& loaded) {
             return loaded.numRows >= numRows && loaded.numTexels >= numTexels;
         }))
-        return refuse("The factors belong to another representation");
+        return refuse(base::decodeLogger, "The factors belong to another representation");
     for (size_t index = 0; index < count; ++index)
         use(index, factors[index]);
     return true;
@@ -134,7 +128,7 @@ bool DfmfTextures::loadWithFactors(container::ZelDfmfNode& representation,
     const std::optional<SynthesisTable> synthesis = readSynthesisTable(representation);
     if (synthesis &&
         (synthesis->synthLUT.isEmpty() || synthesis->synthLUT.width() != synthesis->synthLUT.height()))
-        return refuse("Corrupt Zel structure: expected quadratic 2D dataset 'SynthLUT'");
+        return refuse(base::decodeLogger, "Corrupt Zel structure: expected quadratic 2D dataset 'SynthLUT'");
 
     if (target.system == TargetSystem::WebGl || target.system == TargetSystem::Ios)
         properties_["f_pmap_resolution"] = static_cast<float>(kAngularGridSize);
