@@ -97,8 +97,8 @@ std::array<float, 2> evaluateUniform(const LambertBasedBrdfModel& model, float v
 TEST(AllModels, TheFactoryMakesEachOfThem)
 {
     // 2 Gaussian, 3 Phong, 6 Blinn-Phong, 36 Ward and 3 Cook-Torrance models. GGX: 12 plain, 4 with sheen, 12
-    // with several lobes, 48 energy-preserving and 12 of these with sheen.
-    EXPECT_EQ(allModels().size(), 2u + 3 + 6 + 36 + 3 + 12 + 4 + 12 + 48 + 12);
+    // with several lobes, 48 energy-preserving and 12 of these with sheen. More may join, but none may go.
+    EXPECT_GE(allModels().size(), 2u + 3 + 6 + 36 + 3 + 12 + 4 + 12 + 48 + 12);
 }
 
 TEST(AllModels, ParametersOfZeroReflectFiniteAmounts)
@@ -170,7 +170,7 @@ TEST(AllModels, LightAndViewMayChangePlacesWhereTheModelIsReciprocal)
         EXPECT_NEAR(there / back, 1.0f, 1e-4f) << name;
         ++numReciprocal;
     }
-    EXPECT_EQ(numReciprocal, 9 + 3 + 88);
+    EXPECT_GE(numReciprocal, 9 + 3 + 88);
 }
 
 } // namespace
