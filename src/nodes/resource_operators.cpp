@@ -162,6 +162,21 @@ constexpr struct
     {is<container::ZelCompensationModelNode>, {Parameter::SpecularAmount}},
 };
 
+/// The table of tiles is the one parameter that no operator holds.
+constexpr bool areParametersComplete()
+{
+    for (uint32_t number = 0; number < static_cast<uint32_t>(Parameter::None); ++number) {
+        const auto parameter = static_cast<Parameter>(number);
+        const bool isListed = std::ranges::any_of(kParameters, [&](const auto& row) {
+            return std::ranges::find(row.parameters, parameter) != row.parameters.end();
+        });
+        if (isListed == (parameter == Parameter::SynthesisLut))
+            return false;
+    }
+    return true;
+}
+static_assert(areParametersComplete(), "a new parameter has to stand beside the classes that have it");
+
 } // namespace
 
 ResourceOperation getOperation(const ZelResourceOperatorNode& source)
