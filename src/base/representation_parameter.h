@@ -77,4 +77,7 @@ constexpr uint32_t parameterChannelCount(RepresentationParameter parameter)
     }
 }
 
+/// What lobe parameters count as where a material stores none. In a coat they count as 0.
+inline constexpr float kDefaultLobeParameter = 0.5f;
+
 } // namespace zel::base

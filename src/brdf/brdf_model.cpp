@@ -98,7 +98,7 @@ bool LambertBasedBrdfModel::convertParameterTexture(
 
     output.setSize(extents.width, extents.height, extents.depth, 2);
     static constexpr float kNoRotation[] = {0.0f};
-    static constexpr float kNoLobe[] = {0.5f, 0.5f};
+    static constexpr float kNoLobe[] = {base::kDefaultLobeParameter, base::kDefaultLobeParameter};
     const float* in = source                                                      ? source->data()
                       : parameter == RepresentationParameter::AnisotropicRotation ? kNoRotation
                                                                                   : kNoLobe;

@@ -49,7 +49,7 @@ bool convertWardCovarianceTexture(RepresentationParameter parameter, base::Textu
     output.setSize(extents.width, extents.height, extents.depth, wantsLobes ? 2 : 1);
     float* out = output.data();
     for (uint64_t i = 0; i < output.numPixels(); ++i) {
-        static constexpr float kNoLobe[] = {0.5f, 0.0f, 0.5f};
+        static constexpr float kNoLobe[] = {base::kDefaultLobeParameter, 0.0f, base::kDefaultLobeParameter};
         const SymmetricMatrix2 m = wardCovarianceMatrix(covariances ? covariances->data() + 3 * i : kNoLobe);
         if (wantsLobes) {
             const float sum = m.xx + m.yy;

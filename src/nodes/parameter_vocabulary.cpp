@@ -9,6 +9,7 @@ namespace {
 using Parameter = RepresentationParameter;
 using Kind = RepresentationKind;
 using Channel = base::TextureChannelWords;
+using base::kDefaultLobeParameter;
 
 constexpr int kNoChannel = -1;
 
@@ -35,17 +36,17 @@ constexpr ParameterRow kParameters[] = {
     {Parameter::SpecularColor, Kind::SpecularModel, "Color", "_s", "Color", Channel::Color, 1},
     {Parameter::SpecularAmount, Kind::SpecularModel, "SpecularAmount", "_sa", "Specular Amount", Channel::SpecularAmount, 1},
     {Parameter::SpecularNormal, Kind::SpecularModel, "Normal", "_sn", "Normal", Channel::Normal, 0},
-    {Parameter::SpecularLobes, Kind::SpecularModel, "Lobes", "_r", "Lobes", Channel::Lobe, 0.5f, 0},
+    {Parameter::SpecularLobes, Kind::SpecularModel, "Lobes", "_r", "Lobes", Channel::Lobe, kDefaultLobeParameter, 0},
     {Parameter::SpecularFresnel, Kind::SpecularModel, "Fresnel", "_f", "Fresnel", Channel::Fresnel, 1},
     {Parameter::SpecularIor, Kind::SpecularModel, "IOR", "_sior", "IOR", Channel::Ior, 1},
     {Parameter::AnisotropicRotation, Kind::SpecularModel, "AnisoRotation", "_ar", "Anisotropic Rotation", Channel::AnisoRotation, 0},
     {Parameter::DiffuseRoughnessThreshold, Kind::SpecularModel, "DiffuseRoughnessThreshold", "_diffrough", "Diffuse Roughness Threshold", kNoChannel, 0.3f},
     {Parameter::SpecularHeight, Kind::SpecularModel, "Height", "_h", "Height", Channel::Height, 1},
-    {Parameter::GaussianLobes, Kind::SpecularModel, "Lobes", "_r", "Gaussian Lobes", Channel::Lobe, 0.5f},
+    {Parameter::GaussianLobes, Kind::SpecularModel, "Lobes", "_r", "Gaussian Lobes", Channel::Lobe, kDefaultLobeParameter},
 
     {Parameter::TransmissionColor, Kind::TransmissionModel, "Color", "_t", "Color", Channel::Color, 0, 1},
     {Parameter::TransmissionNormal, Kind::TransmissionModel, "Normal", "_tn", "Normal", Channel::Normal, 0},
-    {Parameter::TransmissionLobes, Kind::TransmissionModel, "Lobes", "_tr", "Lobes", Channel::Lobe, 0.5f, 0},
+    {Parameter::TransmissionLobes, Kind::TransmissionModel, "Lobes", "_tr", "Lobes", Channel::Lobe, kDefaultLobeParameter, 0},
     {Parameter::TransmissionSpecularColor, Kind::TransmissionModel, "SpecularColor", "_ts", "Specular Color", Channel::Color, 1},
     {Parameter::TransmissionSpecularAmount, Kind::TransmissionModel, "SpecularAmount", "_tsa", "Specular Amount", Channel::SpecularAmount, 1},
     {Parameter::TransmissionFresnel, Kind::TransmissionModel, "Fresnel", "_tf", "Fresnel", Channel::Fresnel, 1},
@@ -66,7 +67,7 @@ constexpr ParameterRow kParameters[] = {
     {Parameter::SynthesisLut, Kind::FullMatrixFactorization, "SynthLUT", "_synthlut", "SynthLUT", kNoChannel, 0},
 
     {Parameter::SheenColor, Kind::SheenModel, "Color", "_shc", "Color", Channel::Color, 0},
-    {Parameter::SheenLobes, Kind::SheenModel, "Lobes", "_shr", "Lobes", Channel::Lobe, 0.5f},
+    {Parameter::SheenLobes, Kind::SheenModel, "Lobes", "_shr", "Lobes", Channel::Lobe, kDefaultLobeParameter},
     {Parameter::SheenNormal, Kind::SheenModel, "Normal", "_shn", "Normal", Channel::Normal, 0},
 
     {Parameter::None, Kind::Other, "", "_unknown", "", kNoChannel, 0},
