@@ -126,11 +126,16 @@ public:
         return dynamic_cast<Node*>(replaceChild(name, Node::staticTypeKey()));
     }
 
+    // Making and removing children: node_children.cpp.
+
     /// Makes a child with a new group under toChildName(name). A child that already has the name is replaced
     /// when `overwrite` is set, otherwise the answer is null.
     ZelBaseNode* createChild(std::string_view name, std::string_view typeKey, bool overwrite);
     /// Whether there was such a child and it could be unlinked.
     bool removeChild(std::string_view name);
+
+    // Moving and copying them: node_editing.cpp and node_copying.cpp.
+
     /// Moves a child under `target`, by default under its own name, or in a list under the next number. A
     /// list takes no higher number unless `allowAnyNumber`. What has the name is replaced when `overwrite` is
     /// set; otherwise the answer is null, as it is for each failure.
@@ -171,33 +176,42 @@ private:
         void add(const std::string& name);
         bool remove(const std::string& name); ///< whether it was there
     };
+
+    // How the links of the group become children: node_children.cpp.
+
     std::optional<ObjectInfo> findMember(const Link& link) const;
     std::vector<Member> listMembers(bool byCreationOrder) const;
     Positions& positions(bool byCreationOrder) const;
     int depth() const;
+    bool isBelow(const ZelBaseNode& other) const;
+    /// Whether the link of that name leads to the child of that name. Links that are no children stay.
+    bool isLinkedByName(const std::string& name) const;
+    std::string readTypeKey(hid_t group) const;
+    static bool writeTypeKey(hid_t group, std::string_view typeKey);
 
     ZelBaseNode* getMember(const Member& member) const;
     ZelBaseNode* openMember(const std::string& name, const ObjectInfo& object) const;
     ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
                        const ObjectInfo::Id& id) const;
     ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);
-    using Copies = std::map<ObjectInfo::Id, ZelBaseNode*>;
-    ZelBaseNode* adoptCopy(const ZelBaseNode& source, const std::string& name, Copies& copies);
-    /// Whether the link of that name leads to the child of that name. Links that are no children stay.
-    bool isLinkedByName(const std::string& name) const;
-    bool isBelow(const ZelBaseNode& other) const;
+
+    // How nodes follow when a link of the group was made or removed: node_children.cpp, too.
+
     void addPosition(const std::string& name);
     void forgetChild(const std::string& name);
     void hold(ZelBaseNode& child, const std::string& name) const;
+    /// The child stays with another parent that links to it. Without one it has no group any more, like what
+    /// is below it.
     void release(ZelBaseNode& child);
 
-    std::string readTypeKey(hid_t group) const;
-    static bool writeTypeKey(hid_t group, std::string_view typeKey);
+    using Copies = std::map<ObjectInfo::Id, ZelBaseNode*>;
+    /// Copies a node with everything below it: node_copying.cpp.
+    ZelBaseNode* adoptCopy(const ZelBaseNode& source, const std::string& name, Copies& copies);
 
     std::string name_;
     ZelFile* file_ = nullptr;
     ObjectInfo::Id id_;
-    std::vector<ZelBaseNode*> holders_;
+    std::vector<ZelBaseNode*> holders_; ///< whose child this is, the parent first
 
     // What has been asked for so far. It follows every change that a node makes to the group.
     mutable std::map<std::string, ZelBaseNode*, std::less<>> children_;

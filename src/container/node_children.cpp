@@ -22,6 +22,13 @@ bool recordsCreationOrder(hid_t group)
            recorded == (H5P_CRT_ORDER_TRACKED | H5P_CRT_ORDER_INDEXED);
 }
 
+/// Also true when HDF5 can't tell.
+bool mayHaveTypeKey(hid_t group)
+{
+    const QuietHdf5 quiet;
+    return H5Aexists(group, "zel.type") != 0;
+}
+
 // HDF5 would take other names for paths, and "." for the group itself.
 bool isChildName(std::string_view name)
 {
@@ -60,6 +67,20 @@ int ZelBaseNode::depth() const
     for (const ZelBaseNode* node = parent(); node; node = node->parent())
         ++depth;
     return depth;
+}
+
+bool ZelBaseNode::isBelow(const ZelBaseNode& other) const
+{
+    std::vector<const ZelBaseNode*> above{this};
+    for (size_t i = 0; i < above.size(); ++i) {
+        const ZelBaseNode* node = above[i];
+        if (node->id_ == other.id_)
+            return true;
+        for (const ZelBaseNode* holder : node->holders_)
+            if (std::find(above.begin(), above.end(), holder) == above.end())
+                above.push_back(holder);
+    }
+    return false;
 }
 
 std::optional<ObjectInfo> ZelBaseNode::findMember(const Link& link) const
@@ -242,6 +263,22 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
     addPosition(name);
     const auto id = objectInfo(group, ".").id;
     return adopt(std::move(node), name, std::move(group), id);
+}
+
+ZelBaseNode* ZelBaseNode::replaceChild(std::string_view name, std::string_view typeKey)
+{
+    if (const ZelBaseNode* other = getChild(name);
+        other && other->typeKey() == ZelRegularNode::staticTypeKey() && mayHaveTypeKey(other->group_)) {
+        const std::string stored = readTypeKey(other->group_);
+        if (stored != other->typeKey()) {
+            ZEL_LOG(base::zelLogger, Warning,
+                    "\"" << other->getPath() << "\" has "
+                         << (stored.empty() ? "a type that can't be read" : "the unknown type " + stored)
+                         << " and is kept");
+            return nullptr;
+        }
+    }
+    return createChild(name, typeKey, true);
 }
 
 bool ZelBaseNode::isLinkedByName(const std::string& name) const

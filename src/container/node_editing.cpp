@@ -42,13 +42,6 @@ uint64_t toChildNumber(const std::string& name)
     return number;
 }
 
-/// Also true when HDF5 can't tell.
-bool mayHaveTypeKey(hid_t group)
-{
-    const QuietHdf5 quiet;
-    return H5Aexists(group, "zel.type") != 0;
-}
-
 bool isList(const ZelBaseNode& node)
 {
     return node.isEnumeration() || hasNumericChildNames(node);
@@ -85,36 +78,6 @@ bool renameChildren(ZelBaseNode& node, std::vector<Renaming> renamings)
 }
 
 } // namespace
-
-ZelBaseNode* ZelBaseNode::replaceChild(std::string_view name, std::string_view typeKey)
-{
-    if (const ZelBaseNode* other = getChild(name);
-        other && other->typeKey() == ZelRegularNode::staticTypeKey() && mayHaveTypeKey(other->group_)) {
-        const std::string stored = readTypeKey(other->group_);
-        if (stored != other->typeKey()) {
-            ZEL_LOG(base::zelLogger, Warning,
-                    "\"" << other->getPath() << "\" has "
-                         << (stored.empty() ? "a type that can't be read" : "the unknown type " + stored)
-                         << " and is kept");
-            return nullptr;
-        }
-    }
-    return createChild(name, typeKey, true);
-}
-
-bool ZelBaseNode::isBelow(const ZelBaseNode& other) const
-{
-    std::vector<const ZelBaseNode*> above{this};
-    for (size_t i = 0; i < above.size(); ++i) {
-        const ZelBaseNode* node = above[i];
-        if (node->id_ == other.id_)
-            return true;
-        for (const ZelBaseNode* holder : node->holders_)
-            if (std::find(above.begin(), above.end(), holder) == above.end())
-                above.push_back(holder);
-    }
-    return false;
-}
 
 ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, std::string_view targetName,
                                     bool overwrite, bool allowAnyNumber)
