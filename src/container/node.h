@@ -203,6 +203,15 @@ private:
     /// The child stays with another parent that links to it. Without one it has no group any more, like what
     /// is below it.
     void release(ZelBaseNode& child);
+    /// A node that was moved has its old name where other parents hold it.
+    void takeNameFromParent();
+    /// A soft link may still name the group of a child that is gone. It leads nowhere now, or to what has
+    /// taken its place.
+    void followLinkAgain(const ZelBaseNode& gone);
+
+    /// Moves the child's link, and no node: node_editing.cpp. `isTaken`: it replaces another child there.
+    bool moveMember(const std::string& name, const ZelBaseNode& child, ZelBaseNode& target,
+                    const std::string& newName, bool isTaken);
 
     using Copies = std::map<ObjectInfo::Id, ZelBaseNode*>;
     /// Copies a node with everything below it: node_copying.cpp.

@@ -195,38 +195,15 @@ void ZelBaseNode::release(ZelBaseNode& child)
         return; // it went with another group
     child.holders_.erase(holder);
     const bool isInFile = objectInfo(child.group_, ".").numLinks > 0;
-    if (const ZelBaseNode* parent = child.parent(); parent && isInFile) {
-        // A node that was moved has its old name where other parents hold it.
-        const auto& siblings = parent->children_;
-        const auto isChild = [&](const auto& entry) { return entry.second == &child; };
-        auto named = siblings.find(child.name_);
-        if (named == siblings.end() || !isChild(*named))
-            named = std::ranges::find_if(siblings, isChild);
-        if (named != siblings.end()) // else the parent is about to go too
-            child.name_ = named->first;
+    if (isInFile && child.parent()) {
+        child.takeNameFromParent();
         return;
     }
 
-    // Soft links may still name a group that is gone. They lead nowhere now, or to what has taken its place.
-    const auto followAgain = [this](ZelBaseNode& other, const ZelBaseNode* gone) {
-        const auto held = std::ranges::find(other.children_, gone, [](auto& entry) { return entry.second; });
-        if (held == other.children_.end())
-            return; // the other one is about to go too
-        const std::string name = held->first;
-        other.children_.erase(held);
-        for (auto& positions : other.positions_)
-            positions.reset();
-        if (file_->isOnDemand())
-            return; // it is followed when somebody asks
-        if (const auto member = other.findMember({name}))
-            for (ZelBaseNode* node : file_->nodesOfGroups_[member->id])
-                if (node->group_ && !other.isBelow(*node))
-                    other.hold(*node, name);
-    };
     const auto nodes = isInFile ? std::vector{&child} : file_->nodesOfGroup(child);
     for (ZelBaseNode* node : nodes) {
         for (ZelBaseNode* other : std::exchange(node->holders_, {}))
-            followAgain(*other, node);
+            other->followLinkAgain(*node);
         // HDF5 frees the space of what was unlinked only when nobody has it open.
         node->group_.close();
         for (auto& positions : node->positions_)
@@ -235,6 +212,34 @@ void ZelBaseNode::release(ZelBaseNode& child)
     for (ZelBaseNode* node : nodes)
         for (const auto& [name, grandchild] : std::exchange(node->children_, {}))
             node->release(*grandchild);
+}
+
+void ZelBaseNode::takeNameFromParent()
+{
+    const auto& siblings = parent()->children_;
+    const auto isThis = [this](const auto& entry) { return entry.second == this; };
+    auto named = siblings.find(name_);
+    if (named == siblings.end() || !isThis(*named))
+        named = std::ranges::find_if(siblings, isThis);
+    if (named != siblings.end()) // else the parent is about to go too
+        name_ = named->first;
+}
+
+void ZelBaseNode::followLinkAgain(const ZelBaseNode& gone)
+{
+    const auto held = std::ranges::find(children_, &gone, [](const auto& entry) { return entry.second; });
+    if (held == children_.end())
+        return; // this one is about to go too
+    const std::string name = held->first;
+    children_.erase(held);
+    for (auto& positions : positions_)
+        positions.reset();
+    if (file_->isOnDemand())
+        return; // it is followed when somebody asks
+    if (const auto member = findMember({name}))
+        for (ZelBaseNode* node : file_->nodesOfGroups_[member->id])
+            if (node->group_ && !isBelow(*node))
+                hold(*node, name);
 }
 
 ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::string_view typeKey,

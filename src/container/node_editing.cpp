@@ -47,6 +47,24 @@ bool isList(const ZelBaseNode& node)
     return node.isEnumeration() || hasNumericChildNames(node);
 }
 
+/// What a node called `name` is to be called as a child of `target`. A list takes only some names: nothing,
+/// with a record, for another one.
+std::optional<std::string> chooseChildName(const ZelBaseNode& target, std::string_view wanted,
+                                           std::string_view name, bool allowAnyNumber)
+{
+    if (!target.isEnumeration())
+        return toChildName(wanted.empty() ? name : wanted);
+    if (wanted.empty())
+        return toDecimalString(uint64_t{target.getNumChildren()});
+    const std::string chosen = toChildName(wanted);
+    if (isNumericName(chosen) && (allowAnyNumber || toChildNumber(chosen) <= target.getNumChildren()))
+        return chosen;
+    ZEL_LOG(base::zelLogger, Warning,
+            "Nothing copied: Invalid target name for copying into enumeration. Do not specify any "
+            "target name for automatic generation.");
+    return {};
+}
+
 struct Renaming
 {
     std::string from, to;
@@ -79,68 +97,67 @@ bool renameChildren(ZelBaseNode& node, std::vector<Renaming> renamings)
 
 } // namespace
 
-ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, std::string_view targetName,
-                                    bool overwrite, bool allowAnyNumber)
+bool ZelBaseNode::moveMember(const std::string& name, const ZelBaseNode& child, ZelBaseNode& target,
+                             const std::string& newName, bool isTaken)
 {
-    const auto refuse = [](std::string_view reason) {
-        ZEL_LOG(base::zelLogger, Warning, reason);
-        return nullptr;
-    };
-    if (!target)
-        return nullptr;
-    if (target->file_->isReadOnly())
-        return refuse("Target file is read-only. Nothing moved.");
-    ZelBaseNode* child = getChild(name);
-    if (!child)
-        return refuse("No child with name '" + std::string(name) + "' found! Nothing moved.");
-
-    std::string newName = toChildName(targetName.empty() ? name : targetName);
-    if (target->isEnumeration()) {
-        if (targetName.empty())
-            newName = toDecimalString(uint64_t{target->getNumChildren()});
-        else if (!isNumericName(newName) ||
-                 (!allowAnyNumber && toChildNumber(newName) > target->getNumChildren()))
-            return refuse(
-                "Nothing copied: Invalid target name for copying into enumeration. Do not specify any "
-                "target name for automatic generation.");
-    }
-    if (target == this && newName == name)
-        return child;
-    const bool isTaken = target->hasChild(newName);
-    if (isTaken && !overwrite)
-        return nullptr;
-
     // Neither may the node end up inside itself, nor go with what it replaces.
-    const std::string oldName(name);
-    const ZelBaseNode* replaced = isTaken ? target->getChild(newName) : nullptr;
-    const bool wouldBeLost = target->isBelow(*child) || (replaced && isBelow(*replaced));
-    const bool areLinked = isLinkedByName(oldName) && (!isTaken || target->isLinkedByName(newName));
-    const QuietHdf5 quiet;
+    const ZelBaseNode* replaced = isTaken ? target.getChild(newName) : nullptr;
+    const bool wouldBeLost = target.isBelow(child) || (replaced && isBelow(*replaced));
+    const bool areLinked = isLinkedByName(name) && (!isTaken || target.isLinkedByName(newName));
     ++settings_->numWrites;
-    const auto move = [&] {
-        if (!moveLink(group_, oldName, target->group_, newName))
+    // HDF5 refuses to link into another file, but for soft links.
+    if (target.file_ != file_ || wouldBeLost || !areLinked || target.depth() >= kMaxTreeDepth)
+        return false;
+    return replaceLink(target.group_, newName, isTaken, [&] {
+        if (!moveLink(group_, name, target.group_, newName))
             return false;
         // A soft link may lead elsewhere from there, or nowhere when it takes the place of what it led to.
         // And soft links can hide that the node went into itself, from where no way leads back: in a file
         // opened on demand, only HDF5 knows all ways.
-        const std::string place = (file_->isOnDemand() ? target->getPath() + "/" : "") + newName;
-        const auto found = findObject(target->group_, {place}, settings_->linkAccess);
-        if (found && found->id == child->id_)
+        const std::string place = (file_->isOnDemand() ? target.getPath() + "/" : "") + newName;
+        const auto found = findObject(target.group_, {place}, settings_->linkAccess);
+        if (found && found->id == child.id_)
             return true;
-        moveLink(target->group_, newName, group_, oldName);
+        moveLink(target.group_, newName, group_, name);
         return false;
-    };
-    // HDF5 refuses to link into another file, but for soft links.
-    if (target->file_ != file_ || wouldBeLost || !areLinked || target->depth() >= kMaxTreeDepth ||
-        !replaceLink(target->group_, newName, isTaken, move)) {
+    });
+}
+
+ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, std::string_view targetName,
+                                    bool overwrite, bool allowAnyNumber)
+{
+    if (!target)
+        return nullptr;
+    if (target->file_->isReadOnly()) {
+        ZEL_LOG(base::zelLogger, Warning, "Target file is read-only. Nothing moved.");
+        return nullptr;
+    }
+    ZelBaseNode* child = getChild(name);
+    if (!child) {
+        ZEL_LOG(base::zelLogger, Warning, "No child with name '" << name << "' found! Nothing moved.");
+        return nullptr;
+    }
+    const auto newName = chooseChildName(*target, targetName, name, allowAnyNumber);
+    if (!newName)
+        return nullptr;
+    if (target == this && *newName == name)
+        return child;
+    const bool isTaken = target->hasChild(*newName);
+    if (isTaken && !overwrite)
+        return nullptr;
+
+    const std::string oldName(name);
+    const QuietHdf5 quiet;
+    if (!moveMember(oldName, *child, *target, *newName, isTaken)) {
         ZEL_LOG(base::zelLogger, Error, "Moving failed!");
         return nullptr;
     }
+    // The nodes follow the link.
     if (isTaken)
-        target->forgetChild(newName);
-    child->name_ = newName;
-    target->addPosition(newName);
-    target->hold(*child, newName);
+        target->forgetChild(*newName);
+    child->name_ = *newName;
+    target->addPosition(*newName);
+    target->hold(*child, *newName);
     std::rotate(child->holders_.begin(), child->holders_.end() - 1, child->holders_.end());
     forgetChild(oldName);
     return child;
