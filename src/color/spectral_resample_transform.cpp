@@ -74,8 +74,8 @@ private:
     void foldIntoMatrix()
     {
         const uint64_t n = getNumInputChannels(), m = getNumOutputChannels();
-        if (n > 1024 ||
-            m > 128) // the spline's effort grows only with the sum of the two, not with the product
+        // The matrix's effort grows with the product of the two, that of the steps with their sum.
+        if (n > 1024 || m > 128)
             return;
         const FloatMatrix units = FloatMatrix::Identity(n, n);
         FloatMatrix responses(n, m);

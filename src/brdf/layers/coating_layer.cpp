@@ -29,7 +29,8 @@ namespace {
 constexpr container::Version kUnset{-1, -1, -1};
 constexpr container::Version kCoatVersion{1, 8, 0};
 
-/// Whether all textures of a coat may become that large: long narrow ones ask for much across each other.
+/// Whether all textures of a coat may become that large. A wide one and a high one together ask for huge
+/// ones.
 bool isReasonableSize(const ZelRepresentationItem& coat, const items::PixelSize& size)
 {
     uint64_t numChannels = 0;

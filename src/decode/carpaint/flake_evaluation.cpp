@@ -50,7 +50,7 @@ Vector3 turnWithView(const Vector3& light, const Vector3& view)
     return {c * light.x + s * light.y, c * light.y - s * light.x, light.z};
 }
 
-/// The measured view on the normal's side of an angle, and the weights of it and of the next one.
+/// The last measured view that leans no further than an angle, and the weights of it and of the next one.
 struct ViewBlend
 {
     size_t first;

@@ -70,7 +70,7 @@ void completeColorTableSpec(const container::ZelRepresentationNode& node, ZelRep
     table->resource()->setColorSpec(color->colorSpec());
 }
 
-/// The item or its first child that adds up others. First-generation nodes may hold such a paint too.
+/// The item if it adds up others, or null. Such a paint may also stand in a node of the first generation.
 const ZelRepresentationItem* asSummation(const ZelRepresentationItem& item)
 {
     const bool isSummation =

@@ -71,6 +71,7 @@ FlakeTexels findFlakeTexels(const CarPaintFlakeData& flakes, const InnerDirectio
     const base::Texture<base::half>& patches = flakes.patches;
     const Position position = placeInTile({u, v});
 
+    // Theta I is divided like theta F. Where fewer of its bins are stored, several share their patches.
     const BinPair columns = binsAround(directions.thetaF, flakes.numThetaF);
     const BinPair rows = binsAround(directions.thetaI, flakes.numThetaF);
     const auto texelAt = [&](const Position& place) {

@@ -66,8 +66,9 @@ int32_t chooseNumber(const ZelMaterialNode& material, const ZelBaseNode& list, i
         return wanted;
     const auto* representations = material.getRepresentations();
     int32_t number = representations ? static_cast<int32_t>(representations->getNumChildren()) : 0;
+    // Where the material's own list has as many children and yet that number, it lacks a smaller one.
     while (list.hasChild(toName(number)))
-        number += isMaterials ? -1 : 1; // a number that is missing among the material's is the next one
+        number += isMaterials ? -1 : 1;
     return number;
 }
 
