@@ -51,20 +51,6 @@ double averageStep(std::span<const float> wavelengths)
                : (double{wavelengths.back()} - wavelengths.front()) / (wavelengths.size() - 1.0);
 }
 
-std::vector<float> evenWavelengths(double start, double end, double step)
-{
-    // Far beyond any measurement; a tiny step must not exhaust the memory.
-    constexpr double kMaxWavelengths = 1 << 20;
-    const double count = std::max(std::trunc((end - start) / step + 0.5) + 1.0, 2.0);
-    if (!(start < end && count <= kMaxWavelengths))
-        return {};
-    std::vector<float> grid(static_cast<size_t>(count));
-    for (size_t i = 0; i < grid.size(); ++i)
-        grid[i] = static_cast<float>(start + i * ((end - start) / (count - 1.0)));
-    grid.back() = static_cast<float>(end);
-    return grid;
-}
-
 } // namespace
 
 bool areSampleWavelengths(std::span<const float> wavelengths)
@@ -222,9 +208,18 @@ SpectrumArray makeSpectrumArrayOnGrid(SpectrumArray spectra, std::span<const flo
     return spectra;
 }
 
-std::vector<float> makeWavelengthGrid(float start, float end, float step)
+std::vector<float> makeWavelengthGrid(double start, double end, double step)
 {
-    return evenWavelengths(start, end, step);
+    // Far beyond any measurement; a tiny step must not exhaust the memory.
+    constexpr double kMaxWavelengths = 1 << 20;
+    const double count = std::max(std::trunc((end - start) / step + 0.5) + 1.0, 2.0);
+    if (!(start < end && count <= kMaxWavelengths))
+        return {};
+    std::vector<float> grid(static_cast<size_t>(count));
+    for (size_t i = 0; i < grid.size(); ++i)
+        grid[i] = static_cast<float>(start + i * ((end - start) / (count - 1.0)));
+    grid.back() = static_cast<float>(end);
+    return grid;
 }
 
 std::vector<float> makeCommonWavelengthGrid(std::span<const float> first, std::span<const float> second,
@@ -246,7 +241,7 @@ std::vector<float> makeCommonWavelengthGrid(std::span<const float> first, std::s
         if (b.front() >= a.front() && b.back() <= a.back() && stepB <= stepA)
             return b;
     }
-    return evenWavelengths(std::max(a.front(), b.front()), std::min(a.back(), b.back()), step);
+    return makeWavelengthGrid(std::max(a.front(), b.front()), std::min(a.back(), b.back()), step);
 }
 
 FloatMatrix makeSpectralWeightingMatrix(const SpectrumArray& curves, bool uniform)

@@ -70,7 +70,7 @@ SpectrumArray makeSpectrumArrayOnGrid(SpectrumArray spectra, std::span<const flo
 
 /// Evenly spaced from `start` to `end`, both included, in steps as close to `step` as that allows. Empty when
 /// there is no such grid, or none of a reasonable size.
-std::vector<float> makeWavelengthGrid(float start, float end, float step);
+std::vector<float> makeWavelengthGrid(double start, double end, double step);
 
 /// The wavelengths on which spectra of two sets meet: one of the sets if it lies inside the other and isn't
 /// coarser, else their overlap in the finer set's average steps, or in steps of `forcedStep` unless a set is
