@@ -167,18 +167,15 @@ ColorSpecPointer readColorSpec(const ZelColorSpecNode* node, bool fitSpectra)
     if (!node || !node->parent())
         return nullptr;
     const std::string path = node->getPath();
-    auto spec = std::dynamic_pointer_cast<const ColorSpec>(node->file()->findColorSpecCacheEntry(path));
-    const bool isKnown = spec != nullptr;
-    if (!isKnown) {
-        if (nodes::readColorSpecNodeType(*node) == ColorSpecType::Spectral)
-            return readSpectral(*node);
-        spec = readNonSpectral(*node);
-    }
+    const auto known =
+        std::dynamic_pointer_cast<const ColorSpec>(node->file()->findColorSpecCacheEntry(path));
+    if (!known && nodes::readColorSpecNodeType(*node) == ColorSpecType::Spectral)
+        return readSpectral(*node);
+    ColorSpecPointer spec = known ? known : readNonSpectral(*node);
     if (fitSpectra && !spec->canReconstructSpectra(false))
         spec = spec->withSpectralReconstruction({});
-    else if (isKnown)
-        return spec;
-    node->file()->setColorSpecCacheEntry(path, spec);
+    if (spec != known)
+        node->file()->setColorSpecCacheEntry(path, spec);
     return spec;
 }
 
