@@ -113,26 +113,25 @@ void completeExampleSpectraRank(SpectrumArray& spectra)
     const DoubleMatrix references =
         color::makeExampleSpectraSet(spectra.wavelengths, color::ExampleSpectra::Reflectances);
     const auto referenceColors = getColors(references.cast<float>());
+    const auto momentsWith = [&](Eigen::Index i) -> Eigen::Matrix3f {
+        return moments + referenceColors.row(i).transpose() * referenceColors.row(i);
+    };
     std::vector<Eigen::Index> chosen;
     for (; rank < 3; ++rank) {
         // The one that makes the matrix easiest to invert, as far as its rank allows that.
-        float best = 0;
-        Eigen::Matrix3f bestMoments;
+        std::optional<Eigen::Index> best;
+        float bestCondition = 0;
         for (Eigen::Index i = 0; i < references.rows(); ++i) {
-            const Eigen::Matrix3f candidate =
-                moments + referenceColors.row(i).transpose() * referenceColors.row(i);
-            const Solver solver(candidate);
-            if (solver.rank() <= rank || !(solver.rcond() > best))
-                continue;
-            if (best == 0)
-                chosen.emplace_back();
-            best = solver.rcond();
-            bestMoments = candidate;
-            chosen.back() = i;
+            const Solver solver(momentsWith(i));
+            if (solver.rank() > rank && solver.rcond() > bestCondition) {
+                best = i;
+                bestCondition = solver.rcond();
+            }
         }
-        if (best == 0)
+        if (!best)
             return;
-        moments = bestMoments;
+        moments = momentsWith(*best);
+        chosen.push_back(*best);
     }
     constexpr double kWeight = 0.25;
     spectra.values =
