@@ -109,7 +109,7 @@ std::optional<Directions> directionsFromCommaText(std::string_view text)
     return Directions{makeDirection(angles[2], angles[3]), makeDirection(angles[0], angles[1])};
 }
 
-bool matchesDirections(const Geometry& geometry, const SingleDirection& emitter, std::wstring_view wide)
+bool isDescribedBy(const Geometry& geometry, const SingleDirection& emitter, std::wstring_view wide)
 {
     const std::string text = base::wideToNarrow(wide, '?');
     auto directions = splitGeometryName(text);
@@ -123,8 +123,7 @@ bool matchesDirections(const Geometry& geometry, const SingleDirection& emitter,
                              1 - std::cos(toRadians(0.1));
 }
 
-bool matchesDirections(const Geometry& geometry, const IdealAnnularIllumination& emitter,
-                       std::wstring_view wide)
+bool isDescribedBy(const Geometry& geometry, const IdealAnnularIllumination& emitter, std::wstring_view wide)
 {
     const std::string text = base::wideToNarrow(wide, '?');
     const auto tokens = splitTokens(text, "/");
@@ -136,7 +135,7 @@ bool matchesDirections(const Geometry& geometry, const IdealAnnularIllumination&
 }
 
 /// The name without what says whether specular reflection was included.
-bool matchesDirections(const Geometry& geometry, const IdealDiffuseIllumination&, std::wstring_view text)
+bool isDescribedBy(const Geometry& geometry, const IdealDiffuseIllumination&, std::wstring_view text)
 {
     const std::wstring_view name = geometry.name;
     if (geometry.isImage() || name.size() <= text.size() ||
@@ -211,7 +210,7 @@ BidirectionalAngles anglesFromDirections(const Directions& directions)
 bool matchesName(const Geometry& geometry, std::wstring_view text)
 {
     return base::equalsIgnoringCase(geometry.name, text) ||
-           std::visit([&](const auto& emitter) { return matchesDirections(geometry, emitter, text); },
+           std::visit([&](const auto& emitter) { return isDescribedBy(geometry, emitter, text); },
                       geometry.emitter);
 }
 
