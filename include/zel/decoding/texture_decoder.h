@@ -104,7 +104,7 @@ public:
     /// A name that doesn't fit its buffer is cut.
     ZEL_API bool getTextureName(int iTextureIndex, char* sBuffer, int iBufferSize) const;
     /// How to read the texture, by OpenGL's numbers. The slices of a texture array are layers and no third
-    /// dimension.
+    /// dimension. Mip levels that the filter needs and the texture lacks are up to the host.
     ZEL_API bool getTextureParams(int iTextureIndex, int& iMinFilter, int& iMagFilter, int& iWrapS,
                                   int& iWrapT, int& iWrapR, bool& bTextureArray) const;
     ZEL_API int getTextureNumMipLevels(int iTextureIndex) const;
