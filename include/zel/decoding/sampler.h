@@ -20,8 +20,10 @@ public:
     /// A file may hold a sampler with the representation. Without one, `pCPUDecoder` has to be a decoder of
     /// the same representation; it may be destroyed afterwards. Materials other than GGX and Ward SVBRDFs
     /// take a second or so, and a file that is open for writing keeps the result for the next time. Null, for
-    /// most reasons with a record, when there is no sampler, as for representations from version 1.8 on but
-    /// for car paints: draw these by methods of your own.
+    /// most reasons with a record, when there is no sampler.
+    ///
+    /// Representations from version 1.8 on have none, except for car paints: draw these by methods of your
+    /// own. Each call warns in the log that samplers are deprecated, and means no more than that.
     ZEL_API static Sampler* create(ZelRepresentationHandle* hZelRepresentation,
                                    const CPUDecoder* pCPUDecoder = nullptr,
                                    ProgressCallback pProgressCallback = nullptr, void* pUserData = nullptr);
