@@ -12,8 +12,8 @@
 //     E A D50 D55 D65 D75 F1 F2 F4 F7 F8 F11 F12 DCI ACES
 //
 // Colours are linear: encoding them for a screen is up to the host. Hosts usually want "sRGB,E", in which a
-// perfect white reflects (1, 1, 1). Primaries alone have their own white point, D65 for "sRGB", and the same
-// white is (1.205, 0.948, 0.909) there.
+// perfect white reflects (1, 1, 1). Without a white point, as in "sRGB", the primaries' own one counts. For
+// sRGB that is D65, and the same white is (1.205, 0.948, 0.909).
 //
 // Rows of textures come in the order that the host asks for: top first for the texture origin 0, bottom first
 // for 1. Only a texture whose file gives no size in millimetres has no origin, and comes as it is stored.

@@ -74,8 +74,8 @@ public:
     ZEL_API bool getPolarPickupCoordinates(float& fTheta, float& fPhi) const;
     /// For a directional light, in degrees: its angle from the normal, that of the view from the light's
     /// mirror direction, and the view's azimuth around that direction, from 0 to below 180. In the light's
-    /// plane the azimuth is 0, and positive angles lead to the light. Out of it they lead away from the light
-    /// first, and the azimuth counts from there.
+    /// plane the azimuth is 0, and a positive angle is on the light's side. Any other azimuth counts from the
+    /// side away from the light.
     ZEL_API bool getThetaAspecularCoordinates(float& fTheta, float& fAspecular, float& fAzimuth) const;
 
     MeasurementGeometry(const MeasurementGeometry&) = delete;
