@@ -227,7 +227,7 @@ bool OpenDataset::copyTo(hid_t target) const
 // too.
 bool OpenDataset::isPlausible(uint64_t numBytes) const
 {
-    constexpr uint64_t kAlwaysAccepted = uint64_t{256} << 20;
+    constexpr uint64_t kAlwaysAccepted = uint64_t{64} << 20;
     return numBytes <= kAlwaysAccepted ||
            numBytes / kBestCompression <=
                std::min<uint64_t>(H5Dget_storage_size(stored_->dataset), fileSize());

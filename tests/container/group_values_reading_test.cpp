@@ -461,10 +461,10 @@ TEST_F(GroupValuesReading, ClaimsBeyondTheFileAreRefused)
     const hsize_t chunk = 1 << 20;
     const Hdf5Handle chunked(H5Pcreate(H5P_DATASET_CREATE));
     H5Pset_chunk(chunked, 1, &chunk);
-    const hsize_t huge = hsize_t{1} << 32;
+    const hsize_t huge = hsize_t{100} << 20;
     store("unpacked", H5T_NATIVE_UINT8, {huge}, H5P_DEFAULT, nullptr);
     store("chunked", H5T_NATIVE_UINT8, {huge}, chunked, nullptr);
-    store("text", fixedText(300 << 20), {}, H5P_DEFAULT, nullptr);
+    store("text", fixedText(100 << 20), {}, H5P_DEFAULT, nullptr);
     for (const char* name : {"unpacked", "chunked"}) {
         EXPECT_EQ(values.getDatasetNumElements(name), 0) << name;
         uint64_t extent = 0;

@@ -125,17 +125,19 @@ TEST(FactorLoading, RefusesWhatCannotBeIndexed)
 
 TEST(FactorLoading, FactorsBeyondTheFileAreRefused)
 {
-    const auto claimTexels = [](const test::MaterialBuilder& material) {
+    const auto claimMuch = [](const test::MaterialBuilder& material) {
         const test::GroupBuilder factors = material.group().group("@Resources/Factors2");
-        H5Ldelete(factors.id(), "MatrixSxV", H5P_DEFAULT);
-        const std::array<hsize_t, 2> extents{1 << 25, 4}; // 128 MB that nobody writes, as floats 512 MB
+        const std::array<hsize_t, 2> extents{1 << 24, 4}; // 64 MB that nobody writes, as floats 256 MB
         const hid_t space = H5Screate_simple(2, extents.data(), nullptr);
-        H5Dclose(H5Dcreate2(factors.id(), "MatrixSxV", H5T_NATIVE_UINT8, space, H5P_DEFAULT, H5P_DEFAULT,
-                            H5P_DEFAULT));
+        for (const char* name : {"MatrixU", "MatrixSxV"}) {
+            H5Ldelete(factors.id(), name, H5P_DEFAULT);
+            H5Dclose(H5Dcreate2(factors.id(), name, H5T_NATIVE_UINT8, space, H5P_DEFAULT, H5P_DEFAULT,
+                                H5P_DEFAULT));
+        }
         H5Sclose(space);
     };
     for (const char* typeKey : {"Dfmf", "Dpvf"})
-        EXPECT_THROW(load(makeBtf(typeKey), 6, claimTexels), std::runtime_error) << typeKey;
+        EXPECT_THROW(load(makeBtf(typeKey), 6, claimMuch), std::runtime_error) << typeKey;
 }
 
 } // namespace
