@@ -31,7 +31,7 @@ public:
         x[numScales() - 1] = data.specularScale;
         model_.prepareSpecularParametersForBoundedOptimization(options_.fitLobe ? data.lobe.data() : nullptr,
                                                                fitsFresnel() ? data.fresnel.data() : nullptr,
-                                                               &x[numScales()]);
+                                                               x.data() + numScales());
         return x;
     }
     void decodeParameters(const float* x, FittingData& data) const
