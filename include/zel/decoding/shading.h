@@ -9,6 +9,19 @@
 //
 // A texture begins at the texture origin and repeats after its size in millimetres. One without a size spans
 // the material.
+//
+// ```glsl
+// const float pi = 3.14159265;
+//
+// // What a smooth surface with the refractive index `ior` reflects of light that comes with that cosine.
+// float reflectGlass(float cosine, float ior)
+// {
+//     float below = sqrt(max(0.0, 1.0 - (1.0 - cosine * cosine) / (ior * ior)));
+//     float s = (cosine - ior * below) / (cosine + ior * below);
+//     float p = (ior * cosine - below) / (ior * cosine + below);
+//     return 0.5 * (s * s + p * p);
+// }
+// ```
 
 // "SVBRDF" and "EnergyPreservingSVBRDF": ordinary materials
 //

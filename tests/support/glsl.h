@@ -1,0 +1,166 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+namespace zel::test::glsl {
+
+// What shaders are written with, as far as the code in shading.h uses it: that code compiles here too.
+
+struct vec2
+{
+    float x = 0, y = 0;
+
+    vec2() = default;
+    vec2(float x, float y) : x(x), y(y) {}
+    explicit vec2(float all) : vec2(all, all) {}
+};
+struct vec3
+{
+    float x = 0, y = 0, z = 0;
+
+    vec3() = default;
+    vec3(float x, float y, float z) : x(x), y(y), z(z) {}
+    explicit vec3(float all) : vec3(all, all, all) {}
+};
+
+inline float dot(vec2 a, vec2 b)
+{
+    return a.x * b.x + a.y * b.y;
+}
+inline float dot(vec3 a, vec3 b)
+{
+    return a.x * b.x + a.y * b.y + a.z * b.z;
+}
+
+inline vec2 operator+(vec2 a, vec2 b)
+{
+    return {a.x + b.x, a.y + b.y};
+}
+inline vec2 operator-(vec2 a, vec2 b)
+{
+    return {a.x - b.x, a.y - b.y};
+}
+inline vec2 operator*(vec2 a, vec2 b)
+{
+    return {a.x * b.x, a.y * b.y};
+}
+inline vec2 operator/(vec2 a, vec2 b)
+{
+    return {a.x / b.x, a.y / b.y};
+}
+inline vec3 operator+(vec3 a, vec3 b)
+{
+    return {a.x + b.x, a.y + b.y, a.z + b.z};
+}
+inline vec3 operator-(vec3 a, vec3 b)
+{
+    return {a.x - b.x, a.y - b.y, a.z - b.z};
+}
+inline vec3 operator*(vec3 a, vec3 b)
+{
+    return {a.x * b.x, a.y * b.y, a.z * b.z};
+}
+inline vec3 operator/(vec3 a, vec3 b)
+{
+    return {a.x / b.x, a.y / b.y, a.z / b.z};
+}
+
+#define ZEL_GLSL_VECTOR(vec)                                                                                 \
+    inline vec operator-(vec v)                                                                              \
+    {                                                                                                        \
+        return vec(0) - v;                                                                                   \
+    }                                                                                                        \
+    inline vec operator+(vec v, float s)                                                                     \
+    {                                                                                                        \
+        return v + vec(s);                                                                                   \
+    }                                                                                                        \
+    inline vec operator-(vec v, float s)                                                                     \
+    {                                                                                                        \
+        return v - vec(s);                                                                                   \
+    }                                                                                                        \
+    inline vec operator*(vec v, float s)                                                                     \
+    {                                                                                                        \
+        return v * vec(s);                                                                                   \
+    }                                                                                                        \
+    inline vec operator/(vec v, float s)                                                                     \
+    {                                                                                                        \
+        return v / vec(s);                                                                                   \
+    }                                                                                                        \
+    inline vec operator+(float s, vec v)                                                                     \
+    {                                                                                                        \
+        return vec(s) + v;                                                                                   \
+    }                                                                                                        \
+    inline vec operator-(float s, vec v)                                                                     \
+    {                                                                                                        \
+        return vec(s) - v;                                                                                   \
+    }                                                                                                        \
+    inline vec operator*(float s, vec v)                                                                     \
+    {                                                                                                        \
+        return vec(s) * v;                                                                                   \
+    }                                                                                                        \
+    inline vec& operator+=(vec& a, vec b)                                                                    \
+    {                                                                                                        \
+        return a = a + b;                                                                                    \
+    }                                                                                                        \
+    inline vec& operator*=(vec& a, vec b)                                                                    \
+    {                                                                                                        \
+        return a = a * b;                                                                                    \
+    }                                                                                                        \
+    inline vec& operator*=(vec& a, float s)                                                                  \
+    {                                                                                                        \
+        return a = a * s;                                                                                    \
+    }                                                                                                        \
+    inline vec mix(vec a, vec b, float t)                                                                    \
+    {                                                                                                        \
+        return a * (1 - t) + b * t;                                                                          \
+    }                                                                                                        \
+    inline float length(vec v)                                                                               \
+    {                                                                                                        \
+        return std::sqrt(dot(v, v));                                                                         \
+    }                                                                                                        \
+    inline vec normalize(vec v)                                                                              \
+    {                                                                                                        \
+        return v / length(v);                                                                                \
+    }
+ZEL_GLSL_VECTOR(vec2)
+ZEL_GLSL_VECTOR(vec3)
+#undef ZEL_GLSL_VECTOR
+
+inline float min(float a, float b)
+{
+    return std::min(a, b);
+}
+inline float max(float a, float b)
+{
+    return std::max(a, b);
+}
+inline float mix(float a, float b, float t)
+{
+    return a * (1 - t) + b * t;
+}
+inline float pow(float base, float exponent)
+{
+    return std::pow(base, exponent);
+}
+inline float exp2(float x)
+{
+    return std::exp2(x);
+}
+using std::abs, std::acos, std::cos, std::exp, std::sin, std::sqrt;
+
+inline vec3 cross(vec3 a, vec3 b)
+{
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+inline vec3 reflect(vec3 incident, vec3 n)
+{
+    return incident - 2 * dot(n, incident) * n;
+}
+inline vec3 refract(vec3 incident, vec3 n, float eta)
+{
+    const float cosine = dot(n, incident), k = 1 - eta * eta * (1 - cosine * cosine);
+    return k < 0 ? vec3(0) : eta * incident - (eta * cosine + std::sqrt(k)) * n;
+}
+
+} // namespace zel::test::glsl
