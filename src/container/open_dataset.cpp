@@ -13,22 +13,30 @@
 namespace zel::container {
 namespace {
 
-/// The bytes of a value in the file. H5Tget_size counts a text of variable length as the pointer that it
-/// becomes.
-uint64_t storedSize(hid_t type)
+/// The bytes that stand for a text of variable length: its length, and its place in a heap.
+uint64_t textReferenceSize(hid_t dataset)
+{
+    size_t addressSize = 0;
+    H5Pget_sizes(Hdf5Handle(H5Fget_create_plist(Hdf5Handle(H5Iget_file_id(dataset)))), &addressSize, nullptr);
+    return 8 + addressSize;
+}
+
+/// The bytes of a dataset's value in the file. H5Tget_size counts a text of variable length as the pointer
+/// that it becomes.
+uint64_t storedSize(hid_t dataset, hid_t type)
 {
     uint64_t size = H5Tget_size(type);
     switch (H5Tget_class(type)) {
     case H5T_STRING:
-        return H5Tis_variable_str(type) > 0 ? 16 : size;
+        return H5Tis_variable_str(type) > 0 ? textReferenceSize(dataset) : size;
     case H5T_ARRAY: {
         const Hdf5Handle element(H5Tget_super(type));
-        return size / H5Tget_size(element) * storedSize(element);
+        return size / H5Tget_size(element) * storedSize(dataset, element);
     }
     case H5T_COMPOUND:
         for (int i = 0; i < H5Tget_nmembers(type); ++i) {
             const Hdf5Handle member(H5Tget_member_type(type, i));
-            size += storedSize(member) - H5Tget_size(member);
+            size += storedSize(dataset, member) - H5Tget_size(member);
         }
         return size;
     default:
@@ -137,7 +145,7 @@ std::string OpenDataset::findObstacle()
     H5Sget_simple_extent_dims(space, extents.data(), nullptr);
 
     constexpr const char* kTooMuch = "it claims more data than the file can hold";
-    const uint64_t elementSize = storedSize(type);
+    const uint64_t elementSize = storedSize(dataset, type);
     uint64_t numBytes = elementSize;
     numElements = H5Sget_simple_extent_type(space) != H5S_NULL;
     for (const hsize_t extent : extents)
@@ -163,7 +171,7 @@ bool OpenDataset::readChunks(hid_t memoryType, const std::vector<hsize_t>& start
                              void* values, UnpackedChunk& chunk) const
 {
     return (stored_->chunks.count() != 0 || !order.empty()) &&
-           H5Tget_size(stored_->type) == storedSize(stored_->type) &&
+           H5Tget_size(stored_->type) == storedSize(stored_->dataset, stored_->type) &&
            H5Tdetect_class(stored_->type, H5T_VLEN) == 0 &&
            stored_->chunks.read(memoryType, start, counts, order, values, chunk);
 }

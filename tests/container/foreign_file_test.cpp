@@ -49,7 +49,7 @@ public:
         attribute("zel.version.major", 1);
         const Hdf5Handle materials(H5Gcreate2(id(), "org.zelmd.Materials", 0, 0, 0));
         writeFixedType(materials, "org.zelmd.Collection<org.zelmd.Material>");
-        group("@Materials/Fabric", "Material").list("Words", {"Woven", "Wool"});
+        writePackedList(group("@Materials/Fabric", "Material").list("Words", {"Woven", "Wool"}).id());
         // Both are met before what they lead to.
         softLink("Favourite", "/@Materials/Fabric");
         group("@Materials").softLink("Default", "Fabric");
@@ -69,6 +69,18 @@ private:
         H5Tset_size(type, key.size());
         H5Tset_strpad(type, H5T_STR_NULLPAD);
         H5Awrite(Hdf5Handle(H5Acreate2(group, "zel.type", type, space, 0, 0)), type, key.data());
+    }
+    static void writePackedList(hid_t group)
+    {
+        const char* words[] = {"Woven", "Wool"};
+        const hsize_t count = std::size(words);
+        const Hdf5Handle type(H5Tcopy(H5T_C_S1)), space(H5Screate_simple(1, &count, nullptr)),
+            creation(H5Pcreate(H5P_DATASET_CREATE));
+        H5Tset_size(type, H5T_VARIABLE);
+        H5Pset_chunk(creation, 1, &count);
+        H5Pset_deflate(creation, 1);
+        H5Dwrite(Hdf5Handle(H5Dcreate2(group, "Packed words", type, space, 0, creation, 0)), type, H5S_ALL,
+                 H5S_ALL, 0, words);
     }
 };
 
@@ -131,9 +143,11 @@ TEST(ForeignFile, IsReadWholeOrRefused)
         EXPECT_EQ(fabric->getPath(), "/org.zelmd.Materials/Fabric") << name;
         EXPECT_EQ(materials->getChildByIndex(0), fabric) << name;
         EXPECT_EQ(file.root()->getChild("Favourite"), fabric) << name;
-        std::vector<std::string> words;
-        EXPECT_TRUE(fabric->readStringListDataset("Words", words)) << name;
-        EXPECT_EQ(words, (std::vector<std::string>{"Woven", "Wool"})) << name;
+        for (const char* list : {"Words", "Packed words"}) {
+            std::vector<std::string> words;
+            EXPECT_TRUE(fabric->readStringListDataset(list, words)) << name << ": " << list;
+            EXPECT_EQ(words, (std::vector<std::string>{"Woven", "Wool"})) << name << ": " << list;
+        }
     }
 }
 
