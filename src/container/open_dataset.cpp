@@ -13,6 +13,10 @@
 namespace zel::container {
 namespace {
 
+/// Values that nobody wrote take no room in a file, but in memory. Accepted are as many as a texture of 4K
+/// has with four channels.
+constexpr uint64_t kMostNeverWritten = uint64_t{64} << 20;
+
 /// The bytes that stand for a text of variable length: its length, and its place in a heap.
 uint64_t textReferenceSize(hid_t dataset)
 {
@@ -72,8 +76,7 @@ uint64_t fileSizeOf(hid_t object)
 
 uint64_t mostValuesInFile(hid_t object)
 {
-    constexpr uint64_t kNeverWritten = uint64_t{64} << 20; // such values take no room
-    return kNeverWritten + kBestCompression * fileSizeOf(object);
+    return kMostNeverWritten + kBestCompression * fileSizeOf(object);
 }
 
 Hdf5Handle openDataset(hid_t group, const std::string& name, const FileSettings* settings)
@@ -235,8 +238,7 @@ bool OpenDataset::copyTo(hid_t target) const
 // too.
 bool OpenDataset::isPlausible(uint64_t numBytes) const
 {
-    constexpr uint64_t kAlwaysAccepted = uint64_t{64} << 20;
-    return numBytes <= kAlwaysAccepted ||
+    return (numElements() <= kMostNeverWritten && numBytes <= sizeof(float) * kMostNeverWritten) ||
            numBytes / kBestCompression <=
                std::min<uint64_t>(H5Dget_storage_size(stored_->dataset), fileSize());
 }

@@ -464,7 +464,8 @@ TEST_F(GroupValuesReading, ClaimsBeyondTheFileAreRefused)
     const hsize_t huge = hsize_t{100} << 20;
     store("unpacked", H5T_NATIVE_UINT8, {huge}, H5P_DEFAULT, nullptr);
     store("chunked", H5T_NATIVE_UINT8, {huge}, chunked, nullptr);
-    store("text", fixedText(100 << 20), {}, H5P_DEFAULT, nullptr);
+    store("text", fixedText(300 << 20), {}, H5P_DEFAULT, nullptr);
+    store("texture", H5T_NATIVE_FLOAT, {4096, 4096, 4}, H5P_DEFAULT, nullptr);
     for (const char* name : {"unpacked", "chunked"}) {
         EXPECT_EQ(values.getDatasetNumElements(name), 0) << name;
         uint64_t extent = 0;
@@ -472,6 +473,7 @@ TEST_F(GroupValuesReading, ClaimsBeyondTheFileAreRefused)
     }
     base::EncodedString text;
     EXPECT_FALSE(values.readStringDataset("text", text));
+    EXPECT_EQ(values.getDatasetNumElements("texture"), 4096 * 4096 * 4) << "that nobody has filled yet";
 }
 
 } // namespace
