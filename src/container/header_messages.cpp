@@ -264,6 +264,39 @@ void skipLink(StoredFields& fields, const FieldSizes& sizes)
     fields.skip(type == 0 ? sizes.address : fields.take(2));
 }
 
+/// What lists the chunks of later formats. The layout tells how its header begins.
+std::vector<std::pair<uint64_t, ListStart>> findChunkList(StoredFields layout, const FieldSizes& sizes)
+{
+    enum ListKind { FixedArray = 3, GrowingArray, Tree };
+    layout.skip(1);
+    const uint64_t numExtents = layout.take(1), extentSize = layout.take(1);
+    uint64_t chunkSize = 1;
+    for (uint64_t i = 0; i < numExtents; ++i)
+        chunkSize *= layout.take(extentSize);
+    const size_t sizeBytes = std::min<size_t>(1 + (std::bit_width(chunkSize) + 7) / 8, 8);
+    const size_t place = sizes.address, packedPlace = place + sizeBytes + 4;
+    const uint64_t kind = layout.take(1);
+    ListStart start;
+    if (kind == Tree) {
+        const std::string nodeSize(layout.takeBytes(4));
+        const size_t position = 8 * (numExtents - 1); // the last extent is that of a value
+        const auto begin = [&](TreeKind kind, size_t record) {
+            return char(kind) + nodeSize + char(record) + char(record >> 8);
+        };
+        start = {begin(TreeKind::Chunks, place + position),
+                 begin(TreeKind::PackedChunks, packedPlace + position)};
+        layout.skip(2);
+    } else if (kind == FixedArray || kind == GrowingArray) {
+        std::string settings(layout.takeBytes(kind == FixedArray ? 1 : 5));
+        if (kind == GrowingArray)
+            std::swap(settings[2], settings[3]); // as the header has them
+        start = {std::string{0, char(place)} + settings, std::string{1, char(packedPlace)} + settings};
+    } else {
+        return {};
+    }
+    return {{layout.take(sizes.address), start}};
+}
+
 bool canBeShared(MessageKind kind)
 {
     switch (kind) {
@@ -281,35 +314,26 @@ bool canBeShared(MessageKind kind)
 
 } // namespace
 
-std::vector<std::pair<uint64_t, TreeKind>> findTrees(MessageKind kind, std::string_view message,
-                                                     const FieldSizes& sizes)
+std::vector<std::pair<uint64_t, ListStart>> findLists(MessageKind kind, std::string_view message,
+                                                      const FieldSizes& sizes)
 {
     StoredFields fields(message);
     const uint64_t version = fields.take(1), flags = fields.take(1);
-    const auto takeTwo = [&](size_t orderSize, uint64_t byName, uint64_t byOrder) {
+    const auto findTwo = [&](size_t orderSize, TreeKind byName, TreeKind byOrder) {
         fields.skip((flags & 1 ? orderSize : 0) + sizes.address);
         const uint64_t names = fields.take(sizes.address);
         const uint64_t order = flags & 2 ? fields.take(sizes.address) : sizes.noAddress();
-        return std::vector<std::pair<uint64_t, TreeKind>>{{names, {byName}}, {order, {byOrder}}};
+        return std::vector<std::pair<uint64_t, ListStart>>{{names, {{char(byName)}}},
+                                                           {order, {{char(byOrder)}}}};
     };
     if (kind == MessageKind::Links)
-        return takeTwo(8, TreeKind::LinksByName, TreeKind::LinksByOrder);
+        return findTwo(8, TreeKind::LinksByName, TreeKind::LinksByOrder);
     if (kind == MessageKind::Attributes)
-        return takeTwo(2, TreeKind::AttributesByName, TreeKind::AttributesByOrder);
-    constexpr uint64_t kChunked = 2, kTree = 5;
-    if (kind != MessageKind::Layout || version != 4 || flags != kChunked)
-        return {};
-    fields.skip(1);
-    const uint64_t numExtents = fields.take(1), extentSize = fields.take(1);
-    uint64_t chunkSize = 1;
-    for (uint64_t i = 0; i < numExtents; ++i)
-        chunkSize *= fields.take(extentSize);
-    if (fields.take(1) != kTree)
-        return {};
-    fields.skip(6);
-    const size_t place = sizes.address + 8 * (numExtents - 1); // the last extent is that of a value
-    const size_t sizeBytes = std::min<size_t>(1 + (std::bit_width(chunkSize) + 7) / 8, 8);
-    return {{fields.take(sizes.address), {TreeKind::Chunks, place, place + sizeBytes + 4}}};
+        return findTwo(2, TreeKind::AttributesByName, TreeKind::AttributesByOrder);
+    constexpr uint64_t kChunked = 2;
+    if (kind == MessageKind::Layout && version == 4 && flags == kChunked)
+        return findChunkList(fields, sizes);
+    return {};
 }
 
 uint64_t findShared(std::string_view message, const FieldSizes& sizes)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -43,25 +44,28 @@ inline constexpr unsigned kIsShared = 2;
 /// later, counts as sound: the object's other messages stay readable.
 bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, const FieldSizes& sizes,
                     uint64_t fileSize);
-/// What the records of a tree list. HDF5 doesn't look whether it got the kind that it asked for, and crashes
-/// over the wrong one.
-struct TreeKind
-{
-    enum : uint64_t {
-        LinksByName = 5,
-        LinksByOrder,
-        SharedMessages,
-        AttributesByName,
-        AttributesByOrder,
-        Chunks
-    };
-    uint64_t number = 0;
-    size_t chunkRecord = 0;       ///< the bytes of each record that places a chunk
-    size_t packedChunkRecord = 0; ///< the same for chunks that went through filters
+/// What a tree lists.
+enum class TreeKind : uint8_t {
+    LinksByName = 5,
+    LinksByOrder,
+    SharedMessages,
+    AttributesByName,
+    AttributesByOrder,
+    Chunks,
+    PackedChunks, ///< which went through filters
 };
-/// The trees that a message leads to, by their address.
-std::vector<std::pair<uint64_t, TreeKind>> findTrees(MessageKind kind, std::string_view message,
-                                                     const FieldSizes& sizes);
+/// How the header of a tree or an array must begin, behind its name and version. HDF5 doesn't look whether it
+/// got the list that it asked for, and crashes over another one.
+struct ListStart
+{
+    std::string bytes;
+    std::string packed = {}; ///< the same for packed chunks
+
+    bool operator==(const ListStart&) const = default;
+};
+/// The lists that a message leads to, by their address.
+std::vector<std::pair<uint64_t, ListStart>> findLists(MessageKind kind, std::string_view message,
+                                                      const FieldSizes& sizes);
 /// The address of the object that has a shared message.
 uint64_t findShared(std::string_view message, const FieldSizes& sizes);
 

@@ -14,12 +14,9 @@ size_t bytesFor(uint64_t largest)
     return (std::bit_width(largest) + 7) / 8;
 }
 
-/// Of a tree, by its stored kind; 0 when it isn't the one that is asked for.
-size_t recordSize(uint64_t kind, const TreeKind& wanted, const FieldSizes& sizes)
+/// Of a tree whose header doesn't choose it.
+size_t recordSize(uint64_t kind, const FieldSizes& sizes)
 {
-    constexpr uint64_t kPackedChunks = TreeKind::Chunks + 1;
-    if (kind != wanted.number && (kind != kPackedChunks || wanted.number != TreeKind::Chunks))
-        return 0;
     const size_t place = sizes.address + sizes.number;
     switch (kind) {
     case 1: // values too large for a heap
@@ -39,25 +36,22 @@ size_t recordSize(uint64_t kind, const TreeKind& wanted, const FieldSizes& sizes
         return 17;
     case 9: // attributes by creation order
         return 13;
-    case TreeKind::Chunks:
-        return wanted.chunkRecord;
-    case kPackedChunks:
-        return wanted.packedChunkRecord;
     default:
         return 0;
     }
 }
 
 /// The header of a tree: its records must fit into its nodes, level by level.
-bool isSoundTree(StoredFields header, const TreeKind& kind, const FieldSizes& sizes, uint64_t fileSize)
+bool isSoundTree(StoredFields header, const FieldSizes& sizes, uint64_t fileSize)
 {
     constexpr uint64_t kNodeFrame = 10, kHighest = 16;
-    const size_t record = recordSize(header.take(1), kind, sizes);
-    const uint64_t nodeSize = header.take(4), storedRecord = header.take(2), depth = header.take(2);
+    const uint64_t kind = header.take(1), nodeSize = header.take(4), record = header.take(2),
+                   depth = header.take(2);
+    const bool listsChunks = kind >= uint64_t(TreeKind::Chunks);
     header.skip(2 + sizes.address);
     const uint64_t numInRoot = header.take(2);
-    if (record == 0 || storedRecord != record || depth > kHighest || nodeSize > fileSize ||
-        nodeSize < kNodeFrame + record)
+    if (record == 0 || (!listsChunks && record != recordSize(kind, sizes)) || depth > kHighest ||
+        nodeSize > fileSize || nodeSize < kNodeFrame + record)
         return false;
 
     uint64_t capacity = (nodeSize - kNodeFrame) / record; // of a node on that level
@@ -73,6 +67,11 @@ bool isSoundTree(StoredFields header, const TreeKind& kind, const FieldSizes& si
             return false;
     }
     return numInRoot <= capacity;
+}
+
+bool begins(std::string_view header, const ListStart& start)
+{
+    return header.starts_with(start.bytes) || (!start.packed.empty() && header.starts_with(start.packed));
 }
 
 /// The header of a heap whose blocks double in size from row to row. Tells which tree lists values that are
@@ -170,15 +169,17 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
     // Behind the name of the kind comes a version.
     if (bytes.starts_with("HEAP"))
         return isSoundNameHeap(StoredFields(bytes, 8), sizes_, file, origin);
-    if (bytes.starts_with("BTHD")) {
-        const auto known = trees_.find(block.address); // whoever leads to a tree is read first
-        return known != trees_.end() &&
-               isSoundTree(StoredFields(bytes, 5), known->second, sizes_, file.size());
+    const bool isTree = bytes.starts_with("BTHD");
+    if (isTree || bytes.starts_with("EAHD") || bytes.starts_with("FAHD")) {
+        const StoredFields header(bytes, 5);
+        const auto known = lists_.find(block.address); // whoever leads to a list is read first
+        return known != lists_.end() && begins(header.left(), known->second) &&
+               (!isTree || isSoundTree(header, sizes_, file.size()));
     }
     if (bytes.starts_with("FRHP")) {
         uint64_t tree = 0, kind = 0;
         const bool isSound = isSoundHeap(StoredFields(bytes, 5), sizes_, tree, kind);
-        trees_[tree + origin] = {kind};
+        lists_[tree + origin] = {{char(kind)}};
         return isSound;
     }
     if (bytes.starts_with("FSHD"))
@@ -188,7 +189,7 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
             const bool isTree = lists.take(2) >> 8 == 1;
             lists.skip(12);
             if (const uint64_t list = lists.take(sizes_.address); isTree)
-                trees_[list + origin] = {TreeKind::SharedMessages};
+                lists_[list + origin] = {{char(TreeKind::SharedMessages)}};
             lists.skip(sizes_.address);
         }
     return true;
@@ -266,10 +267,10 @@ bool MetadataCheck::areSoundMessages(std::string_view messages, const Header& he
         const bool isEmpty = header.form == HeaderForm::Old && kind == MessageKind::None && size == 0;
         if (std::exchange(wasEmpty, isEmpty) && isEmpty && header.isContinued)
             return false;
-        // HDF5 reads a tree once, whoever leads to it.
-        for (const auto& [address, tree] : findTrees(kind, message, sizes_))
+        // HDF5 reads a list once, whoever leads to it.
+        for (const auto& [address, start] : findLists(kind, message, sizes_))
             if (address != sizes_.noAddress() &&
-                trees_.try_emplace(address + origin, tree).first->second.number != tree.number)
+                lists_.try_emplace(address + origin, start).first->second != start)
                 return false;
         if (kind == MessageKind::Type && (flags & kIsShared) != 0) {
             types_.insert(findShared(message, sizes_) + origin);

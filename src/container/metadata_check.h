@@ -51,8 +51,8 @@ private:
     std::unordered_map<uint64_t, Continuation> continuations_;
     /// The objects whose type others have, too.
     std::unordered_set<uint64_t> types_;
-    /// The trees that others refer to, by address.
-    std::unordered_map<uint64_t, TreeKind> trees_;
+    /// The trees and arrays that others refer to, by address.
+    std::unordered_map<uint64_t, ListStart> lists_;
     /// Address and size of what was checked with the start of its header.
     std::pair<uint64_t, uint64_t> restOfHeader_;
 };

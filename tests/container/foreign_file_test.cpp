@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 #include <fstream>
 #include <functional>
@@ -168,35 +169,46 @@ TEST(ForeignFile, TakesChangesWhereATreeListsSharedMessages)
     EXPECT_TRUE(file.root()->writeStringDataset("Comment", {"Woven"}));
 }
 
-/// A program that allows later formats keeps that of an existing file, but not that of new datasets.
-TEST(ForeignFile, ChunksInTreesOfLaterFormatsAreRead)
+/// A program that allows later formats keeps that of an existing file, but not that of new datasets. Those
+/// list their chunks in a tree, or in arrays unless both of their extents can grow.
+TEST(ForeignFile, ChunksThatLaterFormatsListAreRead)
 {
     const test::TemporaryFolder folder;
     const std::string path = folder / "foreign.zel";
     {
         const ForeignFile file(path, keepSettings);
     }
+    constexpr hsize_t kEndless = H5S_UNLIMITED, kExtents[] = {20, 30}, kChunk[] = {8, 8};
+    const struct
+    {
+        std::string name;
+        std::array<hsize_t, 2> most;
+    } lists[] = {{"tree", {kEndless, kEndless}}, {"growing array", {kEndless, 30}}, {"array", {20, 30}}};
     std::vector<float> values(20 * 30);
     std::iota(values.begin(), values.end(), 0.0f);
     {
         const Hdf5Handle access(H5Pcreate(H5P_FILE_ACCESS)), creation(H5Pcreate(H5P_DATASET_CREATE));
         H5Pset_libver_bounds(access, H5F_LIBVER_LATEST, H5F_LIBVER_LATEST);
         const Hdf5Handle file(H5Fopen(path.c_str(), H5F_ACC_RDWR, access));
-        const hsize_t extents[] = {20, 30}, endless[] = {H5S_UNLIMITED, H5S_UNLIMITED}, chunk[] = {8, 8};
-        const Hdf5Handle space(H5Screate_simple(2, extents, endless));
-        H5Pset_chunk(creation, 2, chunk);
-        for (const char* name : {"plain", "packed"}) {
-            const Hdf5Handle dataset(H5Dcreate2(file, name, H5T_NATIVE_FLOAT, space, 0, creation, 0));
-            ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_FLOAT, H5S_ALL, H5S_ALL, 0, values.data()), 0);
+        H5Pset_chunk(creation, 2, kChunk);
+        for (const char* packed : {"", "packed "}) {
+            for (const auto& [name, most] : lists) {
+                const Hdf5Handle space(H5Screate_simple(2, kExtents, most.data()));
+                const Hdf5Handle dataset(
+                    H5Dcreate2(file, (packed + name).c_str(), H5T_NATIVE_FLOAT, space, 0, creation, 0));
+                ASSERT_GE(H5Dwrite(dataset, H5T_NATIVE_FLOAT, H5S_ALL, H5S_ALL, 0, values.data()), 0);
+            }
             H5Pset_deflate(creation, 1);
         }
     }
     const ZelFile file(path, true, false);
-    for (const char* name : {"plain", "packed"}) {
-        std::vector<float> read(values.size());
-        EXPECT_TRUE(file.root()->readFloatDataset(name, read.data(), read.size())) << name;
-        EXPECT_EQ(read, values) << name;
-    }
+    for (const std::string packed : {"", "packed "})
+        for (const auto& [name, most] : lists) {
+            std::vector<float> read(values.size());
+            EXPECT_TRUE(file.root()->readFloatDataset(packed + name, read.data(), read.size()))
+                << packed << name;
+            EXPECT_EQ(read, values) << packed << name;
+        }
 }
 
 TEST(ForeignFile, FormatsAfterThatOfVersion18AreTheReason)

@@ -120,6 +120,33 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
     EXPECT_FALSE(accepts(kContinuation, place(200, 64), kMayBeShared));
 }
 
+TEST(MetadataCheck, RefusesListsOfChunksThatDontBeginAsTheirLayoutSays)
+{
+    // Chunks of 8 floats in an array at 96 that grows, whose five settings the layout ends with.
+    const std::string layout =
+        std::string("\4\2\0\2\1\x8\4\4\x20\4\2\x10\x0a", 13) + '\x60' + std::string(7, '\0');
+    const std::string header =
+        std::string("\1\0\1\0\1\0\0\0\x1d\0\0\0\0\0\0\0\x8\0\x15\0\0\0\0\0", 24) + layout;
+    const std::string image(200, '\0');
+    const auto file = copyFileBytes(image.data(), image.size());
+    const struct
+    {
+        const char* name;
+        std::string start;
+        bool isAccepted;
+    } cases[] = {
+        {"as it is", std::string("EAHD\0\0\x8\x20\4\x10\2\x0a", 12), true},
+        {"packed", std::string("EAHD\0\1\x0e\x20\4\x10\2\x0a", 12), true},
+        {"places without a size", std::string("EAHD\0\0\0\x20\4\x10\2\x0a", 12), false},
+        {"blocks without places", std::string("EAHD\0\0\x8\x20\4\0\2\x0a", 12), false},
+    };
+    for (const auto& [name, start, isAccepted] : cases) {
+        MetadataCheck check;
+        ASSERT_TRUE(check.accepts({0, header, true}, *file, 0));
+        EXPECT_EQ(check.accepts({96, start, false}, *file, 0), isAccepted) << name;
+    }
+}
+
 TEST(MetadataCheck, RefusesFilesOfOtherDrivers)
 {
     constexpr size_t kSizes = 13, kPlaceOfDriver = 48;
