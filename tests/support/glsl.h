@@ -135,6 +135,14 @@ inline float max(float a, float b)
 {
     return std::max(a, b);
 }
+inline vec3 min(vec3 v, float s)
+{
+    return {min(v.x, s), min(v.y, s), min(v.z, s)};
+}
+inline vec3 max(vec3 v, float s)
+{
+    return {max(v.x, s), max(v.y, s), max(v.z, s)};
+}
 inline float mix(float a, float b, float t)
 {
     return a * (1 - t) + b * t;
@@ -146,6 +154,10 @@ inline float pow(float base, float exponent)
 inline float exp2(float x)
 {
     return std::exp2(x);
+}
+inline float log2(float x)
+{
+    return std::log2(x);
 }
 using std::abs, std::acos, std::cos, std::exp, std::sin, std::sqrt;
 

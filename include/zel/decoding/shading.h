@@ -26,25 +26,31 @@
 // "SVBRDF" and "EnergyPreservingSVBRDF": ordinary materials
 //
 // ```glsl
-// // What the textures hold at one point.
+// // What the textures hold at one point. Where a material has no such texture, take the value in brackets.
 // struct Surface
 // {
-//     vec3 DiffuseColor;    // what the matte part reflects of the light: 0 to 1, linear
-//     vec3 Normal;          // of any length
-//     vec3 SpecularColor;   // what the highlight reflects
-//     vec2 SpecularLobe;    // how wide the highlight is along two axes. A single channel is for both
-//     float AnisoRotation;  // how far these are turned, clockwise from above, in radians. No texture: 0
-//     float Fresnel;        // the share that the highlight reflects along the normal. No texture: 1
-//     float SpecularAmount; // how much of the surface has a highlight. No texture: 1
-//     vec3 ClearcoatNormal; // like Normal, but of a clear coat
-//     float ClearcoatIOR;   // its refractive index. No texture, 0 and 1: there is no coat
+//     vec3 DiffuseColor;      // what the matte part reflects of the light: 0 to 1, linear
+//     vec3 Normal;            // of any length
+//     vec3 SpecularColor;     // what the highlight reflects
+//     vec2 SpecularLobe;      // how wide the highlight is along two axes. A single channel is for both
+//     float AnisoRotation;    // how far these are turned, clockwise from above, in radians (0)
+//     float Fresnel;          // the share that the highlight reflects along the normal (1)
+//     float SpecularAmount;   // how much of the surface has a highlight (1)
+//     vec3 SheenColor;        // what fibres on top reflect (0)
+//     float SheenLobe;        // their roughness (0)
+//     vec3 TransmissionColor; // the share of light that passes straight through (0)
+//     vec3 ClearcoatNormal;   // like Normal, but of a clear coat above all this
+//     float ClearcoatIOR;     // its refractive index. 0 and 1 mean that there is no coat (1)
 // };
 //
-// // The functions below that draw the material's models. TextureDecoder tells their names:
+// // Which of the functions below draw the material. Names are the words that TextureDecoder answers, such as
+// // "GGX" in "org.zelmd.GGXSpecularModel", and those of a model's variant behind them.
 // #ifndef HIGHLIGHT
-// #define HIGHLIGHT GGXWalter2007 // getBrdfSpecularModelType "org.zelmd.GGXSpecularModel" and its variant
-// #define FRESNEL Schlick1994     // getBrdfSpecularFresnelVariant. None: NoFresnel
-// #define COAT RefractiveDirac    // getClearCoatTransmissionModelType and its variant
+// #define HIGHLIGHT GGXWalter2007   // getBrdfSpecularModelType and ...Variant
+// #define FRESNEL Schlick1994       // getBrdfSpecularFresnelVariant, or NoFresnel
+// #define COAT RefractiveDirac      // getClearCoatTransmissionModelType and ...Variant
+// #define COMPENSATION Dassault2019 // getBrdfEnergyCompensationVariant
+// #define SURFACE reflectSurface    // for "EnergyPreservingSVBRDF" reflectEnergyPreserving
 // #endif
 //
 // // What a highlight reflects, for the cosine between the light and the facets that mirror it.
@@ -95,10 +101,13 @@
 //     float hidden = (l.z + ggxLength(l, a)) * (v.z + ggxLength(v, a));
 //     return min(v.z, h.z) < 0.0087265 ? 0.0 : l.z * ggxFacets(h, a) / hidden;
 // }
+// float ggxRoss2005(vec3 l, vec3 v, vec3 h, vec2 a)
+// {
+//     return l.z * ggxFacets(h, a) / (2.0 * (l.z * ggxLength(v, a) + v.z * ggxLength(l, a)));
+// }
 // float GGXRoss2005(vec3 l, vec3 v, vec3 h, vec2 a)
 // {
-//     float hidden = 2.0 * (l.z * ggxLength(v, a) + v.z * ggxLength(l, a));
-//     return min(v.z, h.z) < 0.0087265 ? 0.0 : l.z * ggxFacets(h, a) / hidden;
+//     return min(v.z, h.z) < 0.0087265 ? 0.0 : ggxRoss2005(l, v, h, a);
 // }
 //
 // float beckmannFacets(vec3 h, vec2 a)
@@ -130,8 +139,9 @@
 //     return min(v.z, h.z) < 0.0087265 ? 0.0 : 4.0 * visible * beckmannFacets(h, a) / (v.z * c * c);
 // }
 //
-// // Of these, SpecularLobe is the binary logarithm of an exponent. Where a file calls PhongPhong1975 or
-// // BlinnPhongBlinn1977 not normalised, which no function tells, it is the exponent, and the factor 1 / pi.
+// // SpecularLobe is the binary logarithm of an exponent here. A few files call PhongPhong1975 or
+// // BlinnPhongBlinn1977 not normalised, which no function tells: then it is the exponent itself, and the
+// // factor before the power is 1 / pi.
 //
 // float phongPower(float cosine, float exponent)
 // {
@@ -159,12 +169,9 @@
 // {
 //     return (exp2(a.x) + 1.0) / (8.0 * pi) * phongPower(h.z, exp2(a.x)) / dot(v, h);
 // }
-// // With two widths, eval measures h.x and h.y along the textures, whatever Normal and AnisoRotation say.
 // float BlinnPhongAshikhmin2000(vec3 l, vec3 v, vec3 h, vec2 a)
 // {
-//     float x = exp2(a.x), y = exp2(a.y), across = max(h.x * h.x + h.y * h.y, 1e-12);
-//     float e = (x * h.x * h.x + y * h.y * h.y) / across;
-//     return sqrt((x + 1.0) * (y + 1.0)) / (8.0 * pi) * phongPower(h.z, e) / (dot(v, h) * max(l.z, v.z));
+//     return BlinnPhongVRay(l, v, h, a) / max(l.z, v.z);
 // }
 //
 // // A direction by the axes of the highlight.
@@ -175,7 +182,6 @@
 //     return vec3(dot(w, x), dot(w, cross(n, x)), dot(w, n));
 // }
 //
-// // A surface without a coat.
 // vec3 reflectSurface(Surface s, vec3 l, vec3 v)
 // {
 //     l = turnToHighlight(l, normalize(s.Normal), s.AnisoRotation);
@@ -185,44 +191,156 @@
 //     return l.z <= 0.0 ? vec3(0.0) : l.z / pi * s.DiffuseColor + s.SpecularAmount * highlight;
 // }
 //
+// // SURFACE for BlinnPhongAshikhmin2000 with two widths: their axes are x and y of the textures.
+// vec3 reflectAshikhmin(Surface s, vec3 l, vec3 v)
+// {
+//     vec3 h = normalize(l + v);
+//     float x = exp2(s.SpecularLobe.x), y = exp2(s.SpecularLobe.y);
+//     float e = max(x * h.x * h.x + y * h.y * h.y, 1e-12) / max(h.x * h.x + h.y * h.y, 1e-6);
+//     s.SpecularLobe = vec2(log2(e));
+//     s.SpecularColor *= sqrt((x + 1.0) * (y + 1.0)) / (e + 1.0);
+//     return reflectSurface(s, l, v);
+// }
+//
+// float strongest(vec3 color)
+// {
+//     return max(max(color.x, color.y), color.z);
+// }
+// // Whether each channel has its own Fresnel term: then black reflects grazing light, too.
+// bool isColored()
+// {
+//     return FRESNEL(vec3(0.0), 0.0, 0.0).x > 0.0;
+// }
+//
+// // Highlights lack the light that facets pass on to one another: these shares of what comes or goes with
+// // the cosines l and v, and on average.
+//
+// vec3 Dassault2019(float l, float v, float a)
+// {
+//     vec2 c = vec2(l, v);
+//     vec2 q = (((4.51786 * c - 13.70343) * c + 15.8884) * c - 9.11369) * c + 3.09507;
+//     vec2 lost = 1.4594 * a * (((0.73343 * a - 2.6175) * a + 2.772) * a - 0.20277) * c * q;
+//     return vec3(lost.x, lost.y, a * (0.113 + a * (1.8695 - a * (2.2268 - 0.83397 * a))));
+// }
+// float kullaConty(float c, float a)
+// {
+//     float r = sqrt(a);
+//     float x = 4.07985 * r - 0.170718 * sqrt(c) - 11.5295 * a + 18.4967 * a * r - 9.23618 * a * a;
+//     float y = 3.1434 * r + 0.0632331 * c - 7.47567 * a + 13.0482 * a * r - 7.0401 * a * a;
+//     return x * x * x * x * x * x * pow(c, 0.75) / (y * y * y * y * y * y + c * c);
+// }
+// vec3 KullaConty2017(float l, float v, float a)
+// {
+//     float average = 0.592665 * a * sqrt(a) / (1.0 - 1.47034 * sqrt(a) + 1.47196 * a);
+//     return vec3(kullaConty(l, a), kullaConty(v, a), average);
+// }
+//
+// vec3 reflectAgain(float nl, float nv, vec3 f0, float amount, float a)
+// {
+//     vec3 lost = min(max(COMPENSATION(nl, nv, a), 0.0), 1.0);
+//     vec3 color = min((0.952381 * f0 + 0.047619) * amount, 1.0);
+//     color *= color * (1.0 - lost.z) / (1.0 - color * lost.z);
+//     return min(lost.x * lost.y, lost.z) < 1e-5 ? vec3(0.0) : nl * lost.x * lost.y / (pi * lost.z) * color;
+// }
+// // What the highlight leaves to the matte part.
+// float passHighlight(float nl, float nv, float f0, float a)
+// {
+//     float even = pow(1.0 - a, 5.0), rough = 0.95238 * f0 + 0.04762;
+//     float left = (1.0 - mix(rough, schlick(f0, nl), even)) * (1.0 - mix(rough, schlick(f0, nv), even));
+//     return f0 > 0.9999 ? 0.0 : left / ((1.0 - f0) * (1.0 + (0.33263 * a + 0.072359) * f0));
+// }
+// vec3 reflectEnergyPreserving(Surface s, vec3 l, vec3 v)
+// {
+//     float nl = max(dot(normalize(s.Normal), l), 0.0), nv = max(dot(normalize(s.Normal), v), 0.0);
+//     float a = sqrt(s.SpecularLobe.x * s.SpecularLobe.y);
+//     vec3 f0 = isColored() ? s.Fresnel * s.SpecularColor : vec3(s.Fresnel);
+//     s.DiffuseColor *= mix(1.0, passHighlight(nl, nv, strongest(f0), a), s.SpecularAmount);
+//     return reflectSurface(s, l, v) + reflectAgain(nl, nv, f0, s.SpecularAmount, a);
+// }
+//
+// // What white fibres reflect in all, in 1 / 10000: rows for their roughness, columns for the cosine.
+// const int sheenAlbedos[256] = int[](
+//     6127, 3620, 2216, 1386, 861, 525, 312, 179, 98, 51, 24, 11, 4, 1, 0, 0,
+//     7486, 5325, 3970, 3011, 2297, 1751, 1328, 997, 739, 537, 380, 260, 169, 102, 54, 22,
+//     7919, 5976, 4710, 3779, 3056, 2479, 2008, 1620, 1297, 1027, 801, 611, 452, 320, 211, 122,
+//     8142, 6336, 5139, 4243, 3535, 2957, 2476, 2070, 1722, 1422, 1162, 935, 736, 562, 409, 275,
+//     8281, 6569, 5423, 4557, 3866, 3297, 2816, 2405, 2047, 1734, 1457, 1210, 989, 790, 610, 447,
+//     8377, 6732, 5626, 4785, 4110, 3550, 3074, 2663, 2303, 1984, 1699, 1442, 1209, 995, 799, 618,
+//     8447, 6854, 5779, 4959, 4298, 3747, 3277, 2869, 2509, 2188, 1900, 1637, 1397, 1176, 970, 778,
+//     8500, 6949, 5898, 5095, 4446, 3904, 3440, 3035, 2678, 2357, 2068, 1803, 1560, 1334, 1124, 925,
+//     8411, 6976, 5994, 5205, 4567, 4032, 3574, 3173, 2816, 2500, 2211, 1946, 1701, 1474, 1260, 1059,
+//     8577, 7085, 6073, 5296, 4667, 4139, 3686, 3290, 2938, 2621, 2333, 2069, 1825, 1597, 1383, 1180,
+//     8605, 7137, 6138, 5372, 4751, 4230, 3781, 3389, 3040, 2726, 2440, 2177, 1933, 1706, 1492, 1289,
+//     8629, 7180, 6194, 5437, 4823, 4307, 3863, 3474, 3128, 2817, 2533, 2272, 2029, 1803, 1590, 1388,
+//     8650, 7217, 6242, 5493, 4885, 4374, 3935, 3549, 3206, 2897, 2615, 2356, 2115, 1890, 1679, 1478,
+//     8667, 7249, 6284, 5542, 4939, 4433, 3997, 3615, 3274, 2968, 2688, 2431, 2192, 1969, 1758, 1559,
+//     8682, 7277, 6320, 5584, 4987, 4485, 4052, 3673, 3335, 3031, 2753, 2498, 2261, 2039, 1831, 1633,
+//     8728, 7256, 6352, 5622, 5029, 4531, 4101, 3725, 3391, 3087, 2812, 2559, 2324, 2104, 1897, 1701
+// );
+// float sheenAlbedo(float cosine, float roughness)
+// {
+//     float x = 15.0 * cosine, y = 15.0 * roughness;
+//     int column = int(min(x, 14.0)), row = int(min(y, 14.0)), i = 16 * row + column;
+//     x -= float(column);
+//     float lower = mix(float(sheenAlbedos[i]), float(sheenAlbedos[i + 1]), x);
+//     float upper = mix(float(sheenAlbedos[i + 16]), float(sheenAlbedos[i + 17]), x);
+//     return mix(lower, upper, y - float(row)) / 10000.0;
+// }
+//
+// float sheenCurve(float x, float roughness)
+// {
+//     float t = (1.0 - roughness) * (1.0 - roughness);
+//     float bend = 1.0 + mix(3.82987, 3.32435, t) * pow(x, mix(0.19823, 0.16801, t));
+//     return mix(21.5473, 25.3245, t) / bend - mix(1.97760, 1.27393, t) * x - mix(4.32054, 4.85967, t);
+// }
+// float sheenShadow(float cosine, float r)
+// {
+//     float mirrored = 2.0 * sheenCurve(0.5, r) - sheenCurve(1.0 - cosine, r);
+//     return exp(cosine < 0.5 ? sheenCurve(cosine, r) : mirrored);
+// }
+// // The surface with fibres on it. GGXRoss2005 has none in CPUDecoder, unless it preserves energy.
+// vec3 reflectBase(Surface s, vec3 l, vec3 v)
+// {
+//     vec3 below = SURFACE(s, l, v), n = normalize(s.Normal);
+//     float nl = min(max(dot(n, l), 0.0), 1.0), nv = min(max(dot(n, v), 0.0), 1.0);
+//     float nh = min(dot(n, normalize(l + v)), 1.0), r = s.SheenLobe;
+//     if (r <= 0.0)
+//         return below;
+//     below *= 1.0 - max(sheenAlbedo(nl, r), sheenAlbedo(nv, r)) * min(strongest(s.SheenColor), 1.0);
+//     float fibres = (2.0 + 1.0 / r) * pow(1.0 - nh * nh, 0.5 / r) / (2.0 * pi);
+//     float hidden = 4.0 * nv * (1.0 + sheenShadow(nl, r) + sheenShadow(nv, r));
+//     return min(nl, nv) < 0.000175 ? below : below + fibres / hidden * s.SheenColor;
+// }
+//
 // // What a coat with the normal m reflects like a mirror of light from w.
 // float reflectCoat(vec3 w, vec3 m, float ior)
 // {
 //     return dot(m, w) < 0.008 ? 1.0 : reflectGlass(dot(m, w), ior);
 // }
 //
-// // The directions below a coat, and the share of light that it lets in and out again.
 // struct Coat
 // {
-//     vec3 l;
-//     vec3 v;
-//     float share;
+//     vec3 l, v;      // the directions below it
+//     float entering; // the share of light that it lets in
+//     float share;    // the share that it lets in and out again
 // };
 // Coat NonRefractiveDirac(vec3 l, vec3 v, vec3 m, float ior)
 // {
-//     Coat coat;
-//     coat.l = l;
-//     coat.v = v;
-//     coat.share = (1.0 - reflectCoat(l, m, ior)) * (1.0 - reflectCoat(v, m, ior));
-//     return coat;
+//     float entering = 1.0 - reflectCoat(l, m, ior);
+//     return Coat(l, v, entering, entering * (1.0 - reflectCoat(v, m, ior)));
 // }
 // Coat NonRefractiveDiracDSPBR2020x(vec3 l, vec3 v, vec3 m, float ior)
 // {
-//     Coat coat;
-//     coat.l = l;
-//     coat.v = v;
-//     coat.share = 1.0 - schlick(0.04, max(min(dot(m, l), dot(m, v)), 0.0));
-//     return coat;
+//     float entering = 1.0 - schlick(0.04, max(dot(m, l), 0.0));
+//     return Coat(l, v, entering, min(entering, 1.0 - schlick(0.04, max(dot(m, v), 0.0))));
 // }
 // Coat RefractiveDiracNoSolidAngleCompression(vec3 l, vec3 v, vec3 m, float ior)
 // {
-//     Coat coat;
-//     coat.l = -refract(-l, m, 1.0 / ior);
-//     coat.v = -refract(-v, m, 1.0 / ior);
-//     float outside = dot(m, l), inside = dot(m, coat.l);
-//     float passing = (1.0 - reflectGlass(outside, ior)) * (1.0 - reflectGlass(dot(m, v), ior));
-//     coat.share = min(min(outside, inside), dot(m, v)) <= 0.0 ? 0.0 : passing * outside / inside;
-//     return coat;
+//     vec3 below = -refract(-l, m, 1.0 / ior);
+//     float outside = dot(m, l), inside = dot(m, below);
+//     float share = (1.0 - reflectGlass(outside, ior)) * (1.0 - reflectGlass(dot(m, v), ior));
+//     share *= min(min(outside, inside), dot(m, v)) <= 0.0 ? 0.0 : outside / inside;
+//     return Coat(below, -refract(-v, m, 1.0 / ior), 1.0 - reflectCoat(l, m, ior), share);
 // }
 // Coat RefractiveDirac(vec3 l, vec3 v, vec3 m, float ior)
 // {
@@ -230,58 +348,95 @@
 //     coat.share /= ior * ior;
 //     return coat;
 // }
-//
-// // All of it.
-// vec3 reflectLight(Surface s, vec3 l, vec3 v)
+// Coat enterCoat(vec3 l, vec3 v, Surface s)
 // {
 //     if (s.ClearcoatIOR == 0.0 || s.ClearcoatIOR == 1.0)
-//         return reflectSurface(s, l, v);
-//     Coat coat = COAT(l, v, normalize(s.ClearcoatNormal), s.ClearcoatIOR);
-//     return coat.share <= 0.0 ? vec3(0.0) : coat.share * reflectSurface(s, coat.l, coat.v);
+//         return Coat(l, v, 1.0, 1.0);
+//     return COAT(l, v, normalize(s.ClearcoatNormal), s.ClearcoatIOR);
+// }
+//
+// // All that the material reflects, times the cosine of the light.
+// vec3 reflectLight(Surface s, vec3 l, vec3 v)
+// {
+//     Coat coat = enterCoat(l, v, s);
+//     return coat.share <= 0.0 ? vec3(0.0) : coat.share * reflectBase(s, coat.l, coat.v);
+// }
+//
+// // What passes straight through it. With Fresnel1818, CPUDecoder lets too much through.
+// vec3 transmitLight(Surface s, vec3 l)
+// {
+//     float cosine = abs(dot(normalize(s.Normal), l)), f0 = max(s.Fresnel, 1e-6);
+//     float mirrored = min(f0, strongest(FRESNEL(s.SpecularColor, f0, 1.0)));
+//     mirrored = min(mirrored, max(1.0 - strongest(s.TransmissionColor), 0.0));
+//     float growth = FRESNEL(vec3(1.0), f0, cosine).x / FRESNEL(vec3(1.0), f0, 1.0).x;
+//     vec3 passing = vec3((1.0 - mirrored * growth) / max(1.0 - mirrored, 1e-6));
+//     if (isColored())
+//         passing = max(1.0 - s.SpecularAmount * FRESNEL(s.SpecularColor, s.Fresnel, cosine), 0.0);
+//     return enterCoat(l, l, s).entering * passing * s.TransmissionColor;
 // }
 // ```
 //
-// Where SpecularLobe has more than two channels, GGX has several lobes: the widths of the first one, its
+// A clear coat also mirrors the share reflectCoat of the light, towards reflect(-l, ClearcoatNormal). Two
+// more textures are Alpha, 1 where the surface is there and 0 where it has a hole, and Height, that of the
+// relief, in the unit of whoever made the file.
+//
+// GGX has several lobes where SpecularLobe has more than two channels: the widths of the first one, its
 // weight, the widths of the second one ... Add up reflectSurface for each of them, times its weight.
 //
-// Gaussian models have no function here. Energy-preserving materials come out too bright, since their matte
-// part has only the light that the highlight leaves: TextureDecoder::create can convert them to GGX.
-//
-// Fibres ("CharlieSheenModel") lie over all this. Where r = SheenLobe is above 0, they add SheenColor * C:
-//
-//     C = D / (4 * nv * (1 + L(nl) + L(nv)))
-//     D = (2 + 1 / r) * pow(1 - nh * nh, 0.5 / r) / (2 * pi)
-//     L(x) = x < 0.5 ? exp(f(x)) : exp(2 * f(0.5) - f(1 - x))
-//     f(x) = a / (1 + b * pow(x, c)) + d * x + e
-//     a to e = mix(first row, second row, (1 - r) * (1 - r))
-//         21.5473   3.82987   0.19823   -1.97760   -4.32054
-//         25.3245   3.32435   0.16801   -1.27393   -4.85967
-//
-// What lies below them is multiplied by 1 - max(A(nl), A(nv)) * the largest channel of SheenColor. A(nv) is
-// the integral of C over all l: a table of nv and r can hold it.
-//
-// What passes straight through is TransmissionColor times what the highlight leaves. Here F and k have
-// abs(dot(n, l)) in place of vh, with the l above any coat:
-//
-//     none                    1
-//     Schlick1994Colored ...  1 - SpecularAmount * F
-//     others                  (1 - r * mix(Fresnel, 1, k) / Fresnel) / (1 - r)
-//
-// r is the least of Fresnel, the largest channel of F for k = 0, and 1 - that of TransmissionColor. A coat
-// multiplies all this by 1 - R(l), or by 1 - Q(l) for the variant "DSPBR2020x".
+// Two kinds of materials have no functions here. TextureDecoder::create makes plain GGX of those with the
+// energy compensation "TabulatedAlbedos", when it may use the conversion 0x20. Those with Gaussian models are
+// left to CPUDecoder.
 
 // "TransmissiveLayered": an ordinary material below a coat with textures of its own
 //
-// createLayerDecoder(0) has the textures of the coat, createLayerDecoder(1) those of the material. The coat
-// adds nl * F * S for its own Normal: S is that of GGX and Ross2005 with a = b = SpecularRoughness, and F is
-// mix(pow((IOR - 1) / (IOR + 1), 2), 1, k). The material lies below it as below a clear coat with this Normal
-// and IOR, which refracts for the transmission model "org.zelmd.RefractiveDiracTransmissionModel". It is also
-// multiplied by TransmissionColor * TransmissionColor * (1 + InternalReflectionAmount).
+// createLayerDecoder(0) has the coat's textures, and the name for COAT in getTransmissionModelType and its
+// variant. createLayerDecoder(1) has the material. Its own clear coat doesn't count.
+//
+// ```glsl
+// struct CoatLayer
+// {
+//     vec3 Normal;
+//     float IOR;
+//     float SpecularRoughness;        // 0: it reflects like a clear coat (0)
+//     vec3 TransmissionColor;         // (1)
+//     float InternalReflectionAmount; // (0)
+// };
+//
+// float reflectRoughCoat(CoatLayer top, vec3 l, vec3 v)
+// {
+//     l = turnToHighlight(l, normalize(top.Normal), 0.0);
+//     v = turnToHighlight(v, normalize(top.Normal), 0.0);
+//     vec3 h = normalize(l + v);
+//     float highlight = ggxRoss2005(l, v, h, vec2(top.SpecularRoughness));
+//     bool isThere = top.IOR != 0.0 && top.IOR != 1.0 && min(l.z, v.z) > 1e-5;
+//     return isThere ? highlight * schlick(reflectGlass(1.0, top.IOR), dot(v, h)) : 0.0;
+// }
+// vec3 reflectLayers(CoatLayer top, Surface s, vec3 l, vec3 v)
+// {
+//     s.ClearcoatNormal = top.Normal;
+//     s.ClearcoatIOR = top.IOR;
+//     vec3 passing = (1.0 + top.InternalReflectionAmount) * top.TransmissionColor * top.TransmissionColor;
+//     return passing * reflectLight(s, l, v) + reflectRoughCoat(top, l, v);
+// }
+// vec3 transmitLayers(CoatLayer top, Surface s, vec3 l)
+// {
+//     s.ClearcoatNormal = top.Normal;
+//     s.ClearcoatIOR = top.IOR;
+//     return top.TransmissionColor * transmitLight(s, l);
+// }
+// ```
 
 // "Volumetric": a translucent volume with the refractive index IOR
 //
 // Along a unit of length, which files don't name, it scatters SigmaS of the light and absorbs SigmaA.
-// PhaseFuncG is the g of Henyey and Greenstein.
+//
+// ```glsl
+// // How light scatters, per solid angle, for the cosine between its old and its new way. g is PhaseFuncG.
+// float HenyeyGreenstein(float cosine, float g)
+// {
+//     return (1.0 - g * g) / (4.0 * pi * pow(1.0 + g * g - 2.0 * g * cosine, 1.5));
+// }
+// ```
 
 // "CarPaint2": car paints
 //

@@ -98,7 +98,7 @@ public:
     ZEL_API bool getProperty(int iPropertyIndex, void* pBuffer, int iReserved, int iBufferSize) const;
 
     // Textures. An index or mip level that there isn't is answered with false or 0. shading.h tells what each
-    // of them means, and how a shader makes a reflectance of them.
+    // of them means, and has the code with which a shader makes a reflectance of them.
 
     ZEL_API int getNumTextures() const;
     /// A name that doesn't fit its buffer is cut.
