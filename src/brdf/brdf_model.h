@@ -27,6 +27,8 @@ struct ModelForm
     int numLobeParameters = 1;
     int numFresnelParameters = 0;
     int numGaussParameters = 0;
+    /// The reason of a model that can't be evaluated: its parameters serve as textures alone.
+    const char* refusal = nullptr;
 };
 
 /// The parameters of one texel. The arrays are the caller's: colours hold one value a channel, the others as

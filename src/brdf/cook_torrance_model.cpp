@@ -27,7 +27,10 @@ class CookTorranceBrdfModel : public MicrofacetBasedBrdfModel
 public:
     CookTorranceBrdfModel(bool isAnisotropic, FresnelForm fresnel)
         : MicrofacetBasedBrdfModel(
-              {.type = base::SpecularModelType::CookTorrance, .variant = {}, .fresnel = fresnel},
+              {.type = base::SpecularModelType::CookTorrance,
+               .variant = {},
+               .fresnel = fresnel,
+               .refusal = isAnisotropic ? "Anisotropic CookTorrance not implemented yet!" : nullptr},
               isAnisotropic ? RoughnessLayout::Anisotropic : RoughnessLayout::Isotropic, 0.0f,
               fresnel == FresnelForm::Dielectric ? Bounds{1.0f, 5.0f} : Bounds{0.015f, 1.0f})
     {
@@ -76,8 +79,8 @@ private:
 
     float specularLobe(const DirectionPair& pair, const float* lobe) const override
     {
-        if (isAnisotropic())
-            throw std::runtime_error("Anisotropic CookTorrance not implemented yet!");
+        if (form().refusal)
+            throw std::runtime_error(form().refusal);
         return evaluateBeckmannLobe(pair, lobe[0]);
     }
 

@@ -18,9 +18,9 @@ void addMultipleScattering(const Model& model, float cosLight, float cosView, co
     const float f0 = texel.fresnel ? texel.fresnel[0] : 1.0f;
     if (model.hasColoredFresnel()) {
         for (uint64_t c = 0; c < numChannels; ++c)
-            out[c] += scattering(f0 * texel.specular[c], texel.specularAmount);
+            out[c] += lightOrNone(scattering(f0 * texel.specular[c], texel.specularAmount));
     } else {
-        const float added = scattering(f0, texel.specularAmount);
+        const float added = lightOrNone(scattering(f0, texel.specularAmount));
         for (uint64_t c = 0; c < numChannels; ++c)
             out[c] += added;
     }
@@ -30,9 +30,10 @@ void addMultipleScattering(const Model& model, float cosLight, float cosView, co
 inline void evaluateSheenTerm(const SheenLobe& sheen, const float* color, float* __restrict out,
                               uint64_t numChannels)
 {
-    const float left = getSheenAlbedoScaling(color, numChannels, sheen.albedo);
+    const float left = lightOrNone(getSheenAlbedoScaling(color, numChannels, sheen.albedo));
+    const float added = lightOrNone(sheen.value);
     for (uint64_t c = 0; c < numChannels; ++c)
-        out[c] = left * out[c] + sheen.value * color[c];
+        out[c] = left * out[c] + added * color[c];
 }
 
 template <class Model>
@@ -52,10 +53,10 @@ template <class Model>
         lobe *= texel.specularAmount;
         const float left = model.getModelEnergyScale(pair.cosLight, std::max(0.0f, pair.cosView),
                                                      texel.specular, numChannels, texel.lobe, texel.fresnel);
-        diffuse *= texel.specularAmount * left + (1.0f - texel.specularAmount);
+        diffuse *= lightOrNone(texel.specularAmount * left + (1.0f - texel.specularAmount));
     }
-    const float offset = lobe * fresnel.offset;
-    const float scale = lobe * fresnel.scale;
+    const float offset = lightOrNone(lobe * fresnel.offset);
+    const float scale = lightOrNone(lobe * fresnel.scale);
     for (uint64_t c = 0; c < numChannels; ++c)
         out[c] = diffuse * texel.diffuse[c] + offset + scale * texel.specular[c];
 

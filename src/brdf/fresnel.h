@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cfloat>
 
 #include "brdf/vector3.h"
 
@@ -85,6 +86,13 @@ inline Refraction refractDirection(const Vector3& normal, const Vector3& directi
     const float cosRefracted = std::sqrt(squared);
     return {false, cosIncident, cosRefracted,
             ratio * direction - (ratio * cosIncident + cosRefracted) * normal};
+}
+
+/// What reflects is an amount of light. Where texels hold what no surface has, or directions meet on the
+/// horizon, formulas may give less than nothing, infinitely much or no number: then nothing is reflected.
+inline float lightOrNone(float reflected)
+{
+    return reflected >= 0.0f && reflected <= FLT_MAX ? reflected : 0.0f;
 }
 
 /// The Fresnel factor at one angle, for any number of channels: colour s reflects offset + scale * s.

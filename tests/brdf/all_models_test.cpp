@@ -45,7 +45,7 @@ BrdfModelInfo describe(int combination)
 }
 
 /// One of each kind of model under a name. The factory itself says which of all combinations there are.
-/// Anisotropic Cook-Torrance models are left out: they can't be evaluated.
+/// Those that can't be evaluated are left out.
 const std::vector<std::pair<std::string, std::unique_ptr<LambertBasedBrdfModel>>>& allModels()
 {
     static const auto models = [] {
@@ -65,7 +65,7 @@ const std::vector<std::pair<std::string, std::unique_ptr<LambertBasedBrdfModel>>
                 if (form.isEnergyPreserving)
                     features << ", " << info.specularCompensation.narrowName();
                 const bool isNew = kinds.insert(typeid(*model).name() + features.str()).second;
-                if (isNew && (form.type != SpecularModelType::CookTorrance || !form.isAnisotropic))
+                if (isNew && !form.refusal)
                     made.emplace_back(form.type.narrowName() + info.variant.narrowName() + features.str(),
                                       std::move(model));
             } catch (const std::runtime_error&) {
@@ -124,11 +124,17 @@ TEST(AllModels, LightFromBelowReflectsNothing)
 
 TEST(AllModels, TexelsMayHoldAnything)
 {
-    // Such a number would lead a look-up far outside its table, which no program survives.
+    // Such a number would also lead a look-up far outside its table, which no program survives.
+    const auto expectLight = [](const std::array<float, 2>& reflected, const std::string& name, float value) {
+        for (const float channel : reflected)
+            EXPECT_TRUE(channel >= 0.0f && channel < kInfinity) << name << ", " << value << ": " << channel;
+    };
+    const Vector3 onHorizon{1.0f, 0.0f, 6e-17f}; // what hosts get for 90 degrees
     for (const auto& [name, model] : allModels())
-        for (float value : {kNan, kInfinity, -kInfinity, 1e30f, -1.0f}) {
-            evaluateUniform(*model, value, direction(30), direction(50, 100));
-            evaluateUniform(*model, 0.5f, direction(30), {value, 0.0f, value});
+        for (const float value : {kNan, kInfinity, -kInfinity, 1e30f, -1.0f, 1e-40f}) {
+            expectLight(evaluateUniform(*model, value, direction(30), direction(50, 100)), name, value);
+            expectLight(evaluateUniform(*model, value, onHorizon, {-1.0f, 0.0f, 6e-17f}), name, value);
+            expectLight(evaluateUniform(*model, 0.5f, direction(30), {value, 0.0f, value}), name, value);
         }
 }
 

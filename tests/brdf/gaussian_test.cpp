@@ -145,5 +145,18 @@ TEST(Gaussian2Model, ReflectsWhatItsOriginalModelDoes)
                               "error: BrdfModelInfo: Incorrect number of Gauss params for Gaussian2 model!"});
 }
 
+TEST(Gaussian2Model, CantBeEvaluatedWhereItsOriginalModelCant)
+{
+    BrdfModelInfo info{.model = SpecularModelType::CookTorrance, .isAnisotropic = true, .hasFresnel = true};
+    const auto original = createBrdfModelFromInfo(info);
+    info.model = SpecularModelType::Gaussian2;
+    info.originalModel = SpecularModelType::CookTorrance;
+    info.numGaussLobes = 1;
+    info.numGaussParams = 4;
+    info.gaussThetaAngles = info.integralThetaAngles = {0.0f};
+    ASSERT_TRUE(original->form().refusal);
+    EXPECT_STREQ(createBrdfModelFromInfo(info)->form().refusal, original->form().refusal);
+}
+
 } // namespace
 } // namespace zel::brdf

@@ -23,7 +23,7 @@ float evalCpaLobes(const CarPaintData& paint, const Vector3& light, const Vector
     for (const auto& [coefficient, spread, f0] : paint.lobes)
         value += (weight * (1.0f - f0) + f0) * brdf::beckmannDistribution(1.0f - cos2, cos2, spread) *
                  visible * coefficient;
-    return value;
+    return brdf::lightOrNone(value);
 }
 
 /// The texels between which a position lies.

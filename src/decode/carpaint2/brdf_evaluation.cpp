@@ -39,7 +39,7 @@ float evalCpa2CookTorrance(const CarPaintBRDF& paint, const InnerDirections& dir
     for (const auto& [coefficient, slope, f0] : paint.lobes)
         value += brdf::beckmannDistribution(1.0f - cos2, cos2, slope) * reflectFresnel(paint, f0, weight) *
                  visible * coefficient;
-    return value;
+    return brdf::lightOrNone(value);
 }
 
 float evalCpa2Ggx(const CarPaintBRDF& paint, const InnerDirections& directions)
@@ -61,7 +61,7 @@ float evalCpa2Ggx(const CarPaintBRDF& paint, const InnerDirections& directions)
         value += reflectFresnel(paint, f0, weight) * coefficient * spread * spread * light.z * kInversePi /
                  (a2 * geometry);
     }
-    return value;
+    return brdf::lightOrNone(value);
 }
 
 } // namespace zel::decode::carpaint2

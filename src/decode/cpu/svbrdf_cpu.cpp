@@ -78,10 +78,8 @@ bool SvbrdfCPUBase::loadSvbrdf(const std::function<void(Svbrdf&)>& load, base::T
 {
     auto svbrdf = std::make_shared<Svbrdf>();
     load(*svbrdf);
-    // Its parameters serve as textures alone. Hosts hear it here, and not at each evaluation.
-    const brdf::ModelForm& form = svbrdf->model()->form();
-    if (form.type == base::SpecularModelType::CookTorrance && form.isAnisotropic)
-        throw std::runtime_error("Anisotropic CookTorrance not implemented yet!");
+    if (const char* refusal = svbrdf->model()->form().refusal)
+        throw std::runtime_error(refusal);
     svbrdf->prepareForEvaluation();
     if (!setup(svbrdf->getPixelSize(), svbrdf->getSizeMM(), svbrdf->colorSpec(), origin))
         return false;
