@@ -12,7 +12,7 @@
 
 namespace zel::base {
 
-void runTasks(uint64_t count, const std::function<void(uint64_t)>& task)
+void runTasks(uint64_t count, const std::function<void(uint64_t)>& task, uint64_t numTexels)
 {
     std::atomic<uint64_t> next = 0;
     std::mutex mutex;
@@ -34,8 +34,9 @@ void runTasks(uint64_t count, const std::function<void(uint64_t)>& task)
 
     {
         std::vector<std::jthread> helpers;
-        const uint64_t numThreads = std::min<uint64_t>(
-            {count, getConcurrencySettings().numThreads, hardwareConcurrency().numThreads});
+        const uint64_t numThreads =
+            std::min<uint64_t>({count, count * numTexels / kTexelsPerThread + 1,
+                                getConcurrencySettings().numThreads, hardwareConcurrency().numThreads});
         try {
             while (helpers.size() + 1 < numThreads)
                 helpers.emplace_back(work);

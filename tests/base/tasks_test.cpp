@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <stdexcept>
+#include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -29,6 +30,14 @@ TEST(Tasks, AnyNumberRunsOnTheThreadsThatTheHostAllows)
     EXPECT_EQ(std::count(numRuns.begin(), numRuns.end(), 1), static_cast<long>(count));
     EXPECT_LE(mostLive, std::min(2u, hardwareConcurrency().numThreads));
     runTasks(0, [](uint64_t) { FAIL() << "there is no task"; });
+}
+
+TEST(Tasks, FewSmallOnesGetNoThreads)
+{
+    setConcurrency(8);
+    const auto own = std::this_thread::get_id();
+    runTasks(
+        100, [&](uint64_t) { EXPECT_EQ(std::this_thread::get_id(), own); }, 100);
 }
 
 TEST(Tasks, TheFirstFailureIsRethrownWhenAllHaveEnded)

@@ -109,13 +109,7 @@ void renderPreviewImage(const CPUDecoder& decoder, const StridedIterator& color,
                 decoder.evalDiracTransmission(position, kUp, transmission.pointer + i * transmission.stride);
         }
     };
-    // A thread costs as much as thousands of pixels, and far more where all processors are busy.
-    const uint64_t rowsPerTask = (1 << 14) / (frame.width + 1) + 1;
-    base::runTasks((frame.height + rowsPerTask - 1) / rowsPerTask, [&](uint64_t task) {
-        const uint64_t end = std::min(frame.height, (task + 1) * rowsPerTask);
-        for (uint64_t y = task * rowsPerTask; y < end; ++y)
-            renderRow(y);
-    });
+    base::runTasks(frame.height, renderRow, frame.width);
 }
 
 void computePreviewImage(const CPUDecoder& decoder, const StridedIterator& color,
