@@ -38,15 +38,14 @@ public:
     float evaluate(const Vector3& normal, float ior, float alpha, const Vector3& light,
                    const Vector3& view) const override
     {
-        // Closer to the horizon, opposite directions have no half vector that single precision could tell.
-        constexpr float kLeastCosine = 1e-5f;
         const DirectionPair pair = makeDirectionPair(normal, 0.0f, light, view, false);
-        if (isIndexMatched(ior) || !(pair.cosLight > kLeastCosine) || !(pair.cosView > kLeastCosine))
+        if (isIndexMatched(ior) || !(pair.cosLight > 0.0f) || !(pair.cosView > 0.0f))
             return 0.0f;
         const float amplitude = (1.0f - ior) / (1.0f + ior);
         const float f0 = amplitude * amplitude;
         const float fresnel = std::clamp(f0 + (1.0f - f0) * schlickWeight(pair.cosViewHalf), 0.0f, 1.0f);
-        return fresnel * IsotropicGgxLobe<GeometrySmithGGXHeightCorrelated>::evaluate(pair, &alpha);
+        return lightOrNone(fresnel *
+                           IsotropicGgxLobe<GeometrySmithGGXHeightCorrelated>::evaluate(pair, &alpha));
     }
 };
 
@@ -138,12 +137,15 @@ private:
 
 } // namespace
 
+float reflectSmoothCoat(float cosine, float ior)
+{
+    return isIndexMatched(ior) ? 0.0f : std::clamp(fresnelTermFull(cosine, 1.0f, ior), 0.0f, 1.0f);
+}
+
 float ClearCoatTransmissionModel::evaluateDirection(const Vector3& normal, float ior,
                                                     const Vector3& direction) const
 {
-    if (isIndexMatched(ior))
-        return 1.0f;
-    return 1.0f - std::clamp(fresnelTermFull(dotVector3(normal, direction), 1.0f, ior), 0.0f, 1.0f);
+    return 1.0f - reflectSmoothCoat(dotVector3(normal, direction), ior);
 }
 
 bool isSupportedCoatingSpec(const CoatingSpec& spec)

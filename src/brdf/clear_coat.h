@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cfloat>
 #include <memory>
 
 #include "base/model_enumerations.h"
@@ -26,12 +25,21 @@ bool isSupportedCoatingSpec(const CoatingSpec& spec);
 // Clear coats are formulas over a texel's normal and refractive index. The light's direction always comes
 // first.
 
-/// Whether the coat bends no light, as if it weren't there. Files also say 0 for that. No coat has less, nor
-/// infinitely much.
+/// The refractive index that a stored one stands for: 1, which bends no light, where there is no coat. Files
+/// also say 0 for that, and whatever else no coat can have is damaged.
+inline float getCoatIor(float stored)
+{
+    constexpr float kHighest = 10.0f; // nothing bends visible light more than half as much
+    return stored >= 1.0f / kHighest && stored <= kHighest ? stored : 1.0f;
+}
+/// Whether the coat bends no light, as if it weren't there.
 inline bool isIndexMatched(float ior)
 {
-    return ior == 1.0f || !(ior > FLT_EPSILON && ior <= FLT_MAX);
+    return getCoatIor(ior) == 1.0f;
 }
+
+/// The share that a smooth coat mirrors of the light that comes with this cosine.
+float reflectSmoothCoat(float cosine, float ior);
 
 /// What the top of a coat reflects.
 class ClearCoatReflectionModel

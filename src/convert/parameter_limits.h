@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "brdf/clear_coat.h"
+
 namespace zel::convert {
 
 // Files may hold any value. These are the nearest ones that conversions can calculate with.
@@ -14,12 +16,10 @@ inline float limitF0(float f0)
     return std::max(f0, kLowestF0);
 }
 
-/// An index that a coat can have. Files also say 0 for a coat that bends no light, and a damaged texel must
-/// not spoil the mean of all.
+/// Conversions know no coat that bends light away from its normal.
 inline float limitIor(float ior)
 {
-    constexpr float kHighest = 10.0f; // nothing bends visible light more than half as much
-    return ior > 1.0f && ior <= kHighest ? ior : 1.0f;
+    return std::max(1.0f, brdf::getCoatIor(ior));
 }
 
 } // namespace zel::convert

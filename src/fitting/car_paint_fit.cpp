@@ -20,12 +20,12 @@ uint64_t findDiffuseTexel(const CarPaintBRDF::ColorTable& table)
     return texel;
 }
 
-FittingCoat getCoat(const brdf::CoatingLayer& coating)
+FittingCoat getCoat(const CarPaintBRDF& paint)
 {
-    if (!coating.item())
+    if (!paint.coating.item())
         return {};
-    return {coating.getIor(),
-            coating.spec().transmissionModel != base::TransmissionModelTypeWords::NonRefractiveDirac};
+    return {paint.getCoatIor(),
+            paint.coating.spec().transmissionModel != base::TransmissionModelTypeWords::NonRefractiveDirac};
 }
 
 SvbrdfFitStartValues getStartValues(const CarPaintBRDF& paint)
@@ -59,8 +59,8 @@ bool fitSvbrdfToMeasurement(const measurement::Measurement& measurement, const C
 {
     if (!measurement.device || measurement.device->kind != measurement::DeviceDescription::Kind::MultiAngle)
         return false;
-    fitUniformSvbrdf(convertSamplesToFittingColorSpace(measurement), getCoat(paint.coating),
-                     getStartValues(paint), target, svbrdf);
+    fitUniformSvbrdf(convertSamplesToFittingColorSpace(measurement), getCoat(paint), getStartValues(paint),
+                     target, svbrdf);
     return true;
 }
 

@@ -50,8 +50,10 @@ TEST(ClearCoat, TransmitsWhatItDoesNotReflect)
         EXPECT_NEAR(coat->evaluate(kNormal, 1.5f, light, view), test.alongNormal, 1e-6f) << test.name;
         EXPECT_NEAR(coat->evaluateDirection(kNormal, 1.5f, kNormal), 0.96f, 1e-6f) << test.name;
         light = directionAt(60.0f);
-        for (const float matched : {1.0f, 0.0f, 1e-30f, -1.0f})
+        for (const float matched : {1.0f, 0.0f, 1e-30f, -1.0f, 1e30f, INFINITY, NAN}) {
             EXPECT_EQ(coat->evaluate(kNormal, matched, light, view), 1.0f) << test.name;
+            EXPECT_EQ(reflectSmoothCoat(0.001f, matched), 0.0f);
+        }
         EXPECT_FLOAT_EQ(light.x, directionAt(60.0f).x) << test.name;
     }
 }

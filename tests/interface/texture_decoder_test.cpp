@@ -11,6 +11,7 @@
 
 #include "interface/decoded_textures.h"
 #include "support/captured_log.h"
+#include "support/coated_stack.h"
 #include "support/material_builder.h"
 #include "support/opened_file.h"
 #include "support/stored_representations.h"
@@ -231,6 +232,19 @@ TEST(TextureDecoder, HasATextureForWhatTheMaterialHasOrItsModelsNeed)
         EXPECT_EQ(names, c.textures);
         EXPECT_EQ(decoder->hasClearCoat(), c.hasCoat);
     }
+}
+
+TEST(TextureDecoder, ACoatHasTheRefractiveIndex1WhereThereIsNone)
+{
+    const TestTexture stored{.width = 5, .values = {1.5f, 0, NAN, INFINITY, 1.25f}, .sizeMM = 10};
+    const Values expected = {1.5f, 1, 1, 1, 1.25f};
+    ZelFileBuilder filtered, layered;
+    MaterialBuilder filter(filtered), stack(layered);
+    filter.set(addCoated(filter).coat, "IOR", stored);
+    stack.set(test::addCoatedStack(stack, "RefractiveDiracTransmissionModel").coatTransmission, "IOR",
+              stored);
+    EXPECT_EQ(findTexture(*decode(filtered), "ClearcoatIOR").values, expected);
+    EXPECT_EQ(findTexture(*Decoder(decode(layered)->createLayerDecoder(0)), "IOR").values, expected);
 }
 
 TEST(TextureDecoder, EveryTexelOfACovarianceHasItsOwnAngle)

@@ -7,6 +7,7 @@
 
 #include "base/logging.h"
 #include "base/text.h"
+#include "brdf/clear_coat.h"
 #include "color/color_spec_nodes.h"
 #include "container/material_node.h"
 #include "decode/carpaint/car_paint.h"
@@ -53,7 +54,7 @@ void readCoat(const container::ZelClearCoatFilterNode& coat, CarPaintData& data)
 {
     float ior = 1.0f;
     coat.readFloatDataset("BinderIOR", &ior, 1);
-    data.binderIor = positiveOr1(ior);
+    data.binderIor = brdf::getCoatIor(ior);
     if (nodes::readFlag(coat, "UseSolidAngleCompression"))
         data.model = CarPaintData::Model::CpaCompressed;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "base/half_conversion.h"
@@ -60,6 +61,9 @@ struct CarPaintBRDF
     color::ColorSpecPointer colorTableSpec;
     brdf::CoatingLayer coating; ///< without an item when there is no coat
     CarPaintFlakeData flakes;
+
+    /// 1 without a coat. No paint has one that bends light away from its normal.
+    float getCoatIor() const { return std::max(1.0f, brdf::getCoatIor(coating.getIor())); }
 };
 
 /// What decoders of car paints keep beside the paint: factors on how it looks, and the ways to their target's

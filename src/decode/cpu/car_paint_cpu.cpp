@@ -6,7 +6,7 @@
 #include "base/logging.h"
 #include "base/task_progress.h"
 #include "base/texel_wrapping.h"
-#include "brdf/fresnel.h"
+#include "brdf/clear_coat.h"
 #include "decode/carpaint/brdf_evaluation.h"
 #include "decode/carpaint/flake_evaluation.h"
 #include "nodes/representation_class.h"
@@ -92,8 +92,7 @@ void CarPaintCPU::evalDiracReflection(const TexelPosition& position, const Vecto
     if (!hasCoatingWithDiracReflection())
         return CPUDecoder::evalDiracReflection(position, light, color, mirrored);
     mirrored = {-light.x, -light.y, light.z};
-    const float reflected = brdf::fresnelTermFull(light.z, 1.0f, data_.binderIor);
-    std::fill_n(color, 3, std::clamp(reflected, 0.0f, 1.0f));
+    std::fill_n(color, 3, brdf::reflectSmoothCoat(light.z, data_.binderIor));
 }
 
 bool CarPaintCPU::canDecode(const container::ZelRepresentationNode& representation) const

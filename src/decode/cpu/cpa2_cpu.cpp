@@ -5,7 +5,6 @@
 
 #include "base/logging.h"
 #include "base/texel_buffer.h"
-#include "brdf/fresnel.h"
 #include "decode/carpaint2/brdf_evaluation.h"
 #include "decode/carpaint2/flake_evaluation.h"
 #include "items/format_version_rules.h"
@@ -104,8 +103,7 @@ void Cpa2CPU::evalDiracReflection(const TexelPosition& position, const Vector3& 
         return CPUDecoder::evalDiracReflection(position, light, color, mirrored);
     const CoatPoint coat = getCoatAt(position);
     mirrored = reflectDirection(light, coat.normal);
-    const float reflected = brdf::fresnelTermFull(dotVector3(light, coat.normal), 1.0f, coat.ior);
-    std::fill_n(color, getNumChannels(), std::clamp(reflected, 0.0f, 1.0f));
+    std::fill_n(color, getNumChannels(), brdf::reflectSmoothCoat(dotVector3(light, coat.normal), coat.ior));
 }
 
 bool Cpa2CPU::canDecode(const container::ZelRepresentationNode& representation) const
@@ -172,9 +170,7 @@ void Cpa2CPU::prepareEvaluation()
     if (!coating.item())
         return;
     coatTransmission_ = createLayerTransmissionModel(coating);
-    const float ior = coating.getIor();
-    coat_ = {coating.sampleCoatNormal(0.0, 0.0), brdf::isIndexMatched(ior) ? 1.0f : ior,
-             coatTransmission_.get()};
+    coat_ = {coating.sampleCoatNormal(0.0, 0.0), paint_.getCoatIor(), coatTransmission_.get()};
     const items::ResourcePointer normals = coating.getNormalTexture(brdf::MissingCoatTexture::Default);
     const items::PixelSize size = normals->getPixelSize();
     widthPixel_ = std::max<int64_t>(widthPixel_, size.width);

@@ -58,11 +58,10 @@ private:
             };
             if constexpr (kHasRefractingCoat) {
                 const float diffuse = std::exchange(mixture.diffuse, 0.0f);
-                const float ior = *texel[TexelPart::CoatIor];
-                const bool bends = !brdf::isIndexMatched(ior);
+                const float ior = brdf::getCoatIor(*texel[TexelPart::CoatIor]);
                 use(CoatedMixture<Facets>(mixture, diffuse,
-                                          bends ? getUsable(texel.coatNormal()) : mixture.normal,
-                                          bends ? ior : 1.0f, view));
+                                          ior == 1.0f ? mixture.normal : getUsable(texel.coatNormal()), ior,
+                                          view));
             } else {
                 use(ViewedMixture<Facets>(mixture, view));
             }

@@ -51,8 +51,8 @@ void applyBaseTransmittance(const SampledSvbrdf& surface, const Texel& texel, co
     const float transmitted = std::min(1.0f, *std::max_element(color, color + numChannels));
     if (transmitted <= 1.1920929e-07f)
         return;
-    const float share = transmittedShare(model, cosine, transmitted,
-                                         *std::max_element(specular, specular + numChannels), fresnel);
+    const float share = brdf::lightOrNone(transmittedShare(
+        model, cosine, transmitted, *std::max_element(specular, specular + numChannels), fresnel));
     for (uint64_t c = 0; c < numChannels; ++c)
         color[c] *= share;
 }
@@ -92,7 +92,7 @@ template <class Texel>
 
     evaluateBase(surface, texel, light, view, color);
     if (layout.has(TexelPart::CoatColor)) {
-        transmitted *= 1.0f + *texel[TexelPart::InternalReflection];
+        transmitted = brdf::lightOrNone(transmitted * (1.0f + *texel[TexelPart::InternalReflection]));
         const float* coat = texel[TexelPart::CoatColor];
         for (uint64_t c = 0; c < surface.numChannels; ++c)
             color[c] *= coat[c] * coat[c];
@@ -142,10 +142,8 @@ void evalSvbrdfDiracReflection(const SampledSvbrdf& surface, const TexelPosition
     surface.plan.withTexel(position, [&](const auto& texel) {
         const Vector3 normal = texel.coatNormal();
         mirrored = brdf::reflectDirection(light, normal);
-        const float stored = *texel[TexelPart::CoatIor];
-        const float ior = brdf::isIndexMatched(stored) ? 1.0f : stored;
-        const float reflected = brdf::fresnelTermFull(dotVector3(normal, light), 1.0f, ior);
-        std::fill_n(color, surface.numChannels, std::clamp(reflected, 0.0f, 1.0f));
+        std::fill_n(color, surface.numChannels,
+                    brdf::reflectSmoothCoat(dotVector3(normal, light), *texel[TexelPart::CoatIor]));
     });
 }
 

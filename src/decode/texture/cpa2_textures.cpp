@@ -52,7 +52,7 @@ PropertyMap getProperties(const CarPaintBRDF& paint)
     const bool refracts =
         paint.coating.spec().transmissionModel != base::TransmissionModelType::NonRefractiveDirac;
     return {
-        {"IOR", paint.coating.getIor()},
+        {"IOR", paint.getCoatIor()},
         {"CT_diffuse", paint.diffuse},
         {"CT_coeffs", list(&CarPaintBRDF::Lobe::coefficient)},
         {"CT_F0s", list(&CarPaintBRDF::Lobe::f0)},

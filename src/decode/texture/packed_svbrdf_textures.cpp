@@ -3,6 +3,7 @@
 #include "base/logging.h"
 #include "base/progress_counter.h"
 #include "brdf/albedo_tables.h"
+#include "decode/texture/coat_iors.h"
 #include "decode/texture/gaussian_lobe_texture.h"
 #include "decode/texture/texture_packing.h"
 
@@ -66,7 +67,7 @@ brdf::CoatTextureSet getCoatTextures(const Svbrdf& svbrdf)
     };
     return {
         .normal = orDefault(svbrdf.getCoatNormalResource(), plain.getNormalTexture(kDefault)),
-        .ior = orDefault(svbrdf.getCoatIorResource(), plain.getIorTexture(kDefault)),
+        .ior = getShaderIors(orDefault(svbrdf.getCoatIorResource(), plain.getIorTexture(kDefault))),
         .transmissionColor =
             svbrdf.hasTransmissionColor() ? svbrdf.coatParameters[P::TransmissionColor] : nullptr,
         .specularLobe = svbrdf.hasSpecularLobe() ? svbrdf.coatParameters[P::SpecularLobes] : nullptr,

@@ -6,6 +6,7 @@
 #include "base/logging.h"
 #include "base/progress_counter.h"
 #include "decode/svbrdf/tinted_color.h"
+#include "decode/texture/coat_iors.h"
 #include "items/parameter_resources.h"
 #include "items/texture_resizing.h"
 
@@ -159,6 +160,8 @@ std::optional<ParameterSource> findParameterSource(const Svbrdf& svbrdf, TargetS
         source.resource = svbrdf.parameters[P::SpecularNormal];
     else if (parameter == P::SpecularFresnel && isNeeded)
         source.resource = svbrdf.getFresnelResource();
+    else if (parameter == P::ClearCoatIor)
+        source.resource = getShaderIors(source.resource);
     else if (parameter == P::AnisotropicRotation &&
              svbrdf.modelInfo().anisotropyVariant == base::AnisotropyVariant::Covariance &&
              isConverted(source, system))

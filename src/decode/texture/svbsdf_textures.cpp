@@ -2,6 +2,7 @@
 
 #include "base/logging.h"
 #include "base/progress_counter.h"
+#include "decode/texture/coat_iors.h"
 #include "items/format_version_rules.h"
 
 namespace zel::decode {
@@ -53,7 +54,7 @@ bool SvbsdfTextures::buildFromLayer(const brdf::CoatingLayer& coat, const Textur
         const char* name;
         items::ResourcePointer resource; ///< null for what such a coat doesn't have
     } parameters[] = {
-        {"IOR", coat.getIorTexture(kDefault)},
+        {"IOR", getShaderIors(coat.getIorTexture(kDefault))},
         {"Normal", coat.getNormalTexture(kDefault)},
         {"TransmissionColor", coat.getTransmissionColorTexture(kDefault)},
         {"TransmissionRoughness", coat.getCoatLobeTexture()},

@@ -105,7 +105,7 @@ TEST(Cpa2CPU, AddsUpColouredLobesAndFlakes)
 
 TEST(Cpa2CPU, ACoatWithoutRefractiveIndexIsntThere)
 {
-    for (const float ior : {0.0f, -0.5f, 1.0f, INFINITY}) {
+    for (const float ior : {0.0f, -0.5f, 0.5f, 1.0f, 1e30f, INFINITY}) {
         ZelFileBuilder builder;
         MaterialBuilder material(builder);
         const CarPaintNodes paint = addCarPaint(material, kCookTorrance, true);
