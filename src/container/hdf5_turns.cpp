@@ -1,5 +1,7 @@
 #include "container/hdf5_turns.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -53,14 +55,35 @@ constinit thread_local int numHandlerKeepers = 0;
 
 constinit std::mutex turn;
 constinit std::atomic<bool> isEndless = false;  ///< somebody has given up to wait for the current turn
-constinit std::atomic<bool> isPromised = false; ///< the next turn, to somebody who has waited for long
+constinit std::atomic<bool> isPromised = false; ///< the next turn, to somebody who waits
+constinit std::atomic<uint64_t> numTurns = 0;   ///< of all threads
 constinit thread_local bool hasTurn = false;
+
+/// A thread's part of the last turns.
+class Share
+{
+public:
+    bool isSmall() const { return isOld() || numOwn_ < 100; }
+    void add()
+    {
+        if (isOld())
+            start_ = numTurns, numOwn_ = 0;
+        ++numOwn_;
+    }
+
+private:
+    bool isOld() const { return numTurns - start_ > 20'000; }
+
+    uint64_t start_ = 0;
+    int numOwn_ = 0;
+};
+constinit thread_local Share share;
 
 /// Whether the thread got a turn that it didn't have.
 ///
 /// Most turns take microseconds, which is less than it takes to wake another thread. So those that wait look
-/// again after ever longer pauses, while one thread has many turns in a row. Whoever has waited for long gets
-/// the next one.
+/// again after ever longer pauses, while one thread has many turns in a row. But whoever needs just a few
+/// gets the next one.
 bool takeTurn()
 {
     using namespace std::chrono_literals;
@@ -73,13 +96,15 @@ bool takeTurn()
             isEndless = true;
         if (isEndless)
             break;
-        isNext = isNext || (waited > 30ms && !isPromised.exchange(true));
-        pause = isNext ? 50us : std::min<std::chrono::microseconds>(2 * pause, 10ms);
+        isNext = isNext || (share.isSmall() && !isPromised.exchange(true));
+        pause = isNext ? 25us : std::min<std::chrono::microseconds>(2 * pause, 10ms);
         std::this_thread::sleep_for(pause);
         waited += pause;
     }
     if (isNext)
         isPromised = false;
+    if (hasTurn)
+        share.add();
     return hasTurn;
 }
 
@@ -88,8 +113,30 @@ void endTurn()
     if (!std::exchange(hasTurn, false))
         return; // a paused run may have got no new turn
     isEndless = false;
+    numTurns = numTurns + 1;
     turn.unlock();
 }
+
+constinit thread_local bool isForking = false;
+
+void endTurnOfFork()
+{
+    if (std::exchange(isForking, false))
+        endTurn();
+}
+
+// A thread that is within HDF5 during a fork leaves HDF5's lock closed in the new process, for good. So a
+// fork waits for its turn.
+[[maybe_unused]] const int forkStatus = pthread_atfork(
+    [] {
+        share = {};
+        isForking = takeTurn();
+    },
+    endTurnOfFork,
+    [] {
+        isPromised = false; // to a thread that isn't here
+        endTurnOfFork();
+    });
 
 } // namespace
 

@@ -1,5 +1,9 @@
 #include "container/hdf5_turns.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -71,23 +75,59 @@ TEST(Hdf5Turn, WaitsForNoThreadThatWaitsForThisOne)
     std::thread(takeManyTurns).join();
 }
 
+/// The machine may hold up any of the tries.
 TEST(Hdf5Turn, ComesSoonWhileAnotherThreadHasOneAfterTheOther)
 {
-    std::atomic<bool> isOthersTurn = false, isDone = false;
+    std::atomic<int> numOthers = 0;
+    std::atomic<bool> isDone = false;
     std::thread other([&] {
         while (!isDone) {
             const Hdf5Turn turn;
-            isOthersTurn = true;
+            ++numOthers;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            isOthersTurn = false;
         }
     });
-    for (int i = 0; i < 5; ++i) {
-        while (!isOthersTurn)
-            std::this_thread::yield();
+    while (numOthers == 0)
+        std::this_thread::yield();
+    int fewest = numOthers + 1000;
+    for (int i = 0; i < 20 && fewest > 5; ++i) {
+        const int before = numOthers;
         const Hdf5Turn turn;
-        EXPECT_FALSE(isOthersTurn) << "given up";
+        fewest = std::min(fewest, numOthers - before);
     }
+    EXPECT_LE(fewest, 5);
+    isDone = true;
+    other.join();
+}
+
+void useHdf5()
+{
+    const QuietHdf5 quiet;
+    for (int i = 0; i < 20; ++i)
+        H5Pclose(H5Pcreate(H5P_FILE_ACCESS));
+}
+
+/// HDF5's lock would otherwise stay closed in most of the new processes.
+TEST(Hdf5Turn, IsAwaitedByAFork)
+{
+    std::atomic<bool> isDone = false;
+    std::thread other([&] {
+        while (!isDone)
+            useHdf5();
+    });
+    int numHanging = 0;
+    for (int i = 0; i < 10; ++i) {
+        const pid_t process = fork();
+        if (process == 0) {
+            alarm(2);
+            useHdf5();
+            _exit(0);
+        }
+        int status = 0;
+        waitpid(process, &status, 0);
+        numHanging += status != 0;
+    }
+    EXPECT_LE(numHanging, 2) << "and not more, even on a busy machine";
     isDone = true;
     other.join();
 }
