@@ -1,7 +1,10 @@
 #include "base/logging.h"
 
+#include <pthread.h>
+
 #include <charconv>
 #include <mutex>
+#include <new>
 #include <stdexcept>
 
 #include "base/text.h"
@@ -19,6 +22,12 @@ static_assert(std::is_trivially_destructible_v<std::mutex> &&
 constinit std::recursive_mutex deliveryMutex;
 constinit std::mutex settingsMutex;
 constinit LogCallback installedCallback = nullptr;
+
+// Another thread may hold them during a fork, and isn't there in the new process.
+[[maybe_unused]] const int forkStatus = pthread_atfork(nullptr, nullptr, [] {
+    ::new (&deliveryMutex) std::recursive_mutex;
+    ::new (&settingsMutex) std::mutex;
+});
 
 void setCallback(LogCallback callback, int32_t lowest)
 {

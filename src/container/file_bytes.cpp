@@ -1,6 +1,7 @@
 #include "container/file_bytes.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -48,6 +49,12 @@ public:
         if (!file_.lock(false))
             throw std::runtime_error("Another process writes to the file");
         size_ = file_.size();
+        timeWritten_ = file_.timeWritten();
+    }
+    ~DiskBytes() override
+    {
+        if (process_ == getpid())
+            file_.unlock();
     }
 
     uint64_t size() const override { return size_; }
@@ -56,7 +63,7 @@ public:
         if (!isInside(address, size, size_))
             return false;
         if (size > kWindowSize / 4)
-            return file_.read(address, to, size);
+            return isLocked() && file_.read(address, to, size);
         if ((address < start_ || address + size > end_) && !moveWindow(address))
             return false;
         std::memcpy(to, window_.get() + (address - start_), size);
@@ -66,19 +73,27 @@ public:
 private:
     static constexpr size_t kWindowSize = 64 * 1024;
 
+    /// A forked process shares the lock with its host, which gives it up when it closes the file.
+    bool isLocked() const
+    {
+        return process_ == getpid() || (file_.lock(false) && file_.timeWritten() == timeWritten_);
+    }
+
     bool moveWindow(uint64_t start)
     {
         if (!window_)
             window_ = std::make_unique_for_overwrite<char[]>(kWindowSize);
         const uint64_t size = std::min<uint64_t>(kWindowSize, size_ - start);
         start_ = end_ = start;
-        if (!file_.read(start, window_.get(), size))
+        if (!isLocked() || !file_.read(start, window_.get(), size))
             return false;
         end_ = start + size;
         return true;
     }
 
     FileDescriptor file_;
+    const int process_ = getpid();
+    int64_t timeWritten_ = 0;
     uint64_t size_ = 0;
     std::unique_ptr<char[]> window_;
     uint64_t start_ = 0, end_ = 0; ///< of the window in the file

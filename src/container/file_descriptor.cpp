@@ -27,6 +27,18 @@ ssize_t moveBytes(uint64_t address, size_t size, const Transfer& transfer)
     return 0;
 }
 
+struct stat statusOf(int file)
+{
+    struct stat status = {};
+    fstat(file, &status);
+    return status;
+}
+
+int64_t toNanoseconds(const timespec& time)
+{
+    return time.tv_sec * int64_t{1'000'000'000} + time.tv_nsec;
+}
+
 } // namespace
 
 FileDescriptor::FileDescriptor(const std::filesystem::path& path, int flags)
@@ -34,11 +46,8 @@ FileDescriptor::FileDescriptor(const std::filesystem::path& path, int flags)
     open(path, flags);
 }
 
-// A process that was forked off meanwhile would keep the lock for as long as it runs.
 FileDescriptor::~FileDescriptor()
 {
-    if (!isInherited())
-        flock(id_, LOCK_UN);
     close(id_);
 }
 
@@ -50,12 +59,6 @@ void FileDescriptor::open(const std::filesystem::path& path, int flags)
     if (id_ >= 0)
         close(id_);
     id_ = id;
-    process_ = getpid();
-}
-
-bool FileDescriptor::isInherited() const
-{
-    return getpid() != process_;
 }
 
 bool FileDescriptor::isAt(const std::filesystem::path& path) const
@@ -67,8 +70,17 @@ bool FileDescriptor::isAt(const std::filesystem::path& path) const
 
 uint64_t FileDescriptor::size() const
 {
-    struct stat status = {};
-    return fstat(id_, &status) < 0 ? 0 : status.st_size;
+    return statusOf(id_).st_size;
+}
+
+int64_t FileDescriptor::timeWritten() const
+{
+    return toNanoseconds(statusOf(id_).st_mtim);
+}
+
+int64_t FileDescriptor::timeChanged() const
+{
+    return toNanoseconds(statusOf(id_).st_ctim);
 }
 
 bool FileDescriptor::read(uint64_t address, void* to, size_t size) const
@@ -94,6 +106,11 @@ bool FileDescriptor::write(uint64_t address, const void* from, size_t size) cons
 bool FileDescriptor::lock(bool forWriting) const
 {
     return flock(id_, (forWriting ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+void FileDescriptor::unlock() const
+{
+    flock(id_, LOCK_UN);
 }
 
 } // namespace zel::container

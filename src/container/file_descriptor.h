@@ -19,20 +19,23 @@ public:
     void open(const std::filesystem::path& path, int flags);
 
     operator int() const { return id_; }
-    /// Whether this process was forked off the one that has opened the file. They share it, and its lock.
-    bool isInherited() const;
     /// Whether this is still the file at that path, whose place another may have taken since.
     bool isAt(const std::filesystem::path& path) const;
     uint64_t size() const;
+    /// When its bytes were changed last, in nanoseconds.
+    int64_t timeWritten() const;
+    /// The same for its names and rights, too.
+    int64_t timeChanged() const;
     /// Zeros fill up what lies behind the file's end. False when the disk refuses.
     bool read(uint64_t address, void* to, size_t size) const;
     bool write(uint64_t address, const void* from, size_t size) const;
     /// Keeps others from writing, or from using the file at all; false when one of them has it open so.
     bool lock(bool forWriting) const;
+    /// Closing the file does so too, but only in the last process that has it open.
+    void unlock() const;
 
 private:
     int id_ = -1;
-    int process_ = -1; ///< that has opened it
 };
 
 } // namespace zel::container

@@ -91,7 +91,7 @@ void OpenFile::release(haddr_t address, hsize_t size)
 
 CommitResult OpenFile::commit()
 {
-    if (!isAccepted)
+    if (!isAccepted || !changing->claim().isHeld()) // what wasn't committed is another process's, too
         return CommitResult::Done;
     if (isUnwritable) // half of the changes may be here
         return CommitResult::Unwritable;
@@ -145,14 +145,11 @@ H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
 }
 
 // HDF5 marks a file that is open for writing, and takes the mark away just before it closes the file. So the
-// last commit is here, also for a host that ends without closing its files. In a process that was forked off
-// the host, the file is still the host's, which may have changed it since.
+// last commit is here, also for a host that ends without closing its files.
 herr_t close(H5FD_t* closing)
 {
     const std::unique_ptr<OpenFile> file(&opened(closing));
-    const bool isHosts = file->changing && file->changing->isInherited();
-    const CommitResult last =
-        isHosts ? CommitResult::Done : guarded(CommitResult::NoRoom, [&] { return file->commit(); });
+    const CommitResult last = guarded(CommitResult::NoRoom, [&] { return file->commit(); });
     if (file->result)
         *file->result = last;
     return 0;
@@ -308,6 +305,13 @@ void reuseFreeParts(hid_t file)
     open.changing->giveUp(open.end + packFreeParts(open.freeParts, open.numTextBytes).size(), open.freeParts);
 }
 
+bool claimChanges(hid_t object)
+{
+    const QuietHdf5 quiet;
+    const Hdf5Handle file(H5Iget_file_id(object));
+    return !file || openFileOf(file).changing->claim().take();
+}
+
 bool reserveRoom(hid_t file, uint64_t more)
 {
     const QuietHdf5 quiet;
@@ -330,7 +334,7 @@ CommitResult commitChanges(hid_t file)
         return CommitResult::Unwritable;
     OpenFile& open = openFileOf(file);
     const PauseFromHdf5 pause;
-    return open.commit();
+    return open.changing->claim().take() ? open.commit() : CommitResult::Outdated;
 }
 
 // HDF5 keeps a file open for ever once it has failed to remove an object, and with it the lock.

@@ -38,6 +38,10 @@ void acceptChanges(hid_t file);
 /// Lets new data have the room that earlier ones left. To be called when the file has just been opened.
 void reuseFreeParts(hid_t file);
 
+/// To be called before the file of an object changes. False when the file was opened before a fork, and
+/// another process has it now.
+bool claimChanges(hid_t object);
+
 /// Whether the disk has room for everything that was written since the last commit, and for `more` bytes.
 /// Throws when HDF5 can't write what it has changed, which only a damaged file brings about.
 bool reserveRoom(hid_t file, uint64_t more);
@@ -48,6 +52,7 @@ enum class CommitResult {
     Done,
     Journaled,  ///< on the disk, but some wait behind the file's end until it is opened for writing again
     NoRoom,     ///< not on the disk
+    Outdated,   ///< not on the disk, since another process has the file
     Unwritable, ///< by HDF5, since the file is damaged
 };
 CommitResult commitChanges(hid_t file);

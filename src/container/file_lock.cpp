@@ -1,5 +1,8 @@
 #include "container/file_lock.h"
 
+#include <pthread.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
@@ -45,6 +48,9 @@ struct FileLockRegistry
 FileLockRegistry& registry()
 {
     static base::Immortal<FileLockRegistry> registry;
+    // A forked process lacks its host's other threads, which would never let go of their files there.
+    [[maybe_unused]] static const int status =
+        pthread_atfork(nullptr, nullptr, [] { ::new (&*registry) FileLockRegistry; });
     return *registry;
 }
 
@@ -64,6 +70,7 @@ struct FileLock::Hold
 {
     PathStates::iterator path;
     ThreadNumber thread;
+    int process = getpid();
 };
 
 FileLock acquireFileLock(const std::filesystem::path& path, bool readOnly)
@@ -91,6 +98,9 @@ FileLock acquireFileLock(const std::filesystem::path& path, bool readOnly)
 
 void FileLock::Release::operator()(Hold* hold) const noexcept
 {
+    const std::unique_ptr<Hold> owned(hold);
+    if (hold->process != getpid())
+        return;
     FileLockRegistry& files = registry();
     {
         const std::lock_guard guard(files.mutex);
@@ -101,7 +111,6 @@ void FileLock::Release::operator()(Hold* hold) const noexcept
             files.paths.erase(hold->path);
     }
     files.released.notify_all();
-    delete hold;
 }
 
 } // namespace zel::container

@@ -70,6 +70,12 @@ bool GroupValues::mayWrite() const
         ZEL_LOG(base::zelLogger, Warning, "File is read-only. No data written or removed.");
         return false;
     }
+    if (!claimChanges(group_)) {
+        ZEL_LOG(base::zelLogger, Error,
+                "The file was opened before a fork, and another process uses it since. "
+                "No data written or removed.");
+        return false;
+    }
     ++settings_->numWrites;
     ++numWrites_;
     return true;

@@ -32,7 +32,7 @@ bool isNewFile(const std::filesystem::path& path)
 }
 
 JournaledFile::JournaledFile(const std::filesystem::path& path, bool create)
-    : file_(path, create ? O_RDWR | O_CREAT : O_RDWR)
+    : file_(path, create ? O_RDWR | O_CREAT : O_RDWR), claim_(file_)
 {
     const auto lock = [&] {
         if (!file_.lock(true))
@@ -67,7 +67,8 @@ JournaledFile::JournaledFile(const std::filesystem::path& path, bool create)
 JournaledFile::~JournaledFile()
 {
     std::error_code ignored;
-    if (!uncommitted_.empty() && file_.isAt(uncommitted_)) // and nobody has put another one there
+    if (!uncommitted_.empty() && claim_.isHeld() &&
+        file_.isAt(uncommitted_)) // and nobody has put another one there
         std::filesystem::remove(uncommitted_, ignored);
 }
 
@@ -104,7 +105,7 @@ void JournaledFile::write(uint64_t address, const void* from, size_t size)
     for (const auto* next = static_cast<const char*>(from); size > 0;) {
         uint64_t count = std::min<uint64_t>(size, countUnjournaled(address));
         // What the disk refuses waits in memory, too, and `commit` tells.
-        if (count == 0 || file_.isInherited() || !file_.write(address, next, count)) {
+        if (count == 0 || !mayChangeDisk() || !file_.write(address, next, count)) {
             count = std::min<uint64_t>(size, Page::kSize - address % Page::kSize);
             writeWithCommit(address, next, count);
         }
@@ -138,7 +139,7 @@ void JournaledFile::giveUp(uint64_t size, ByteRanges unused)
 
 bool JournaledFile::reserveRoom(uint64_t more)
 {
-    if (hasUnfinishedJournal_) // it has to stay the file's end
+    if (hasUnfinishedJournal_ || !mayChangeDisk()) // the journal has to stay the file's end
         return false;
     // Some drives can't tell, and refuse the write itself.
     const auto reserve = [&](int mode, uint64_t address, uint64_t size) {
@@ -157,7 +158,8 @@ bool JournaledFile::reserveRoom(uint64_t more)
 
 void JournaledFile::freeReservedRoom()
 {
-    [[maybe_unused]] const int status = ftruncate(file_, static_cast<off_t>(journalAddress()));
+    if (file_.size() != journalAddress() && mayChangeDisk()) [[maybe_unused]]
+        const int status = ftruncate(file_, static_cast<off_t>(journalAddress()));
 }
 
 bool JournaledFile::isOnDisk(const Page& page) const

@@ -5,6 +5,7 @@
 
 #include "container/byte_ranges.h"
 #include "container/file_bytes.h"
+#include "container/file_claim.h"
 #include "container/file_descriptor.h"
 #include "container/journal.h"
 
@@ -28,6 +29,9 @@ public:
     JournaledFile(const std::filesystem::path& path, bool create);
     ~JournaledFile() override;
 
+    /// Nothing reaches the disk while this process doesn't hold it.
+    FileClaim& claim() { return claim_; }
+
     uint64_t size() const override { return size_; }
     /// Zeros lie behind the end.
     bool read(uint64_t address, void* to, size_t size) override;
@@ -41,8 +45,6 @@ public:
 
     /// Whether `commit` will find room for all that was written so far, and for `more` bytes.
     bool reserveRoom(uint64_t more);
-    /// Whether the process was forked off the one that has opened the file.
-    bool isInherited() const { return file_.isInherited(); }
     /// Whether all that was written is on the disk for good, in a file of that size. If not, it still waits.
     bool commit(uint64_t size);
     /// Otherwise the disk refused to write a part of the last commit to its place. The journal has it, and
@@ -58,7 +60,10 @@ private:
     bool writePages() const;
     void finishCommit();
 
+    bool mayChangeDisk() { return claim_.isHeld() && claim_.take(); }
+
     FileDescriptor file_;
+    FileClaim claim_;
     std::filesystem::path uncommitted_; ///< a new file without a commit
     uint64_t size_ = 0, committedSize_ = 0;
     Pages pages_;

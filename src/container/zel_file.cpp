@@ -209,6 +209,8 @@ void ZelFile::writeVersion(const Version& version)
 
 bool ZelFile::reserveRoom()
 {
+    if (!claimChanges(hdf5File_))
+        return report(CommitResult::Outdated);
     return container::reserveRoom(hdf5File_, kSpareRoom) || report(CommitResult::NoRoom);
 }
 
@@ -230,6 +232,10 @@ bool ZelFile::report(CommitResult result) const
         break;
     case CommitResult::NoRoom:
         ZEL_LOG(base::zelLogger, Error, "Zel file" << path() << ": The disk has no room for the changes");
+        return false;
+    case CommitResult::Outdated:
+        ZEL_LOG(base::zelLogger, Error,
+                "Zel file" << path() << ": It was opened before a fork, and another process uses it since");
         return false;
     case CommitResult::Unwritable:
         ZEL_LOG(base::zelLogger, Error,

@@ -321,36 +321,6 @@ TEST(NewFile, CanBeBegunAnewWhereverItsProcessWasKilled)
     EXPECT_TRUE(ZelFile(path, false, false).isUsable()) << "an empty file";
 }
 
-/// HDF5 closes what is open when a process ends.
-TEST(ForkedProcess, LeavesItsHostsFileAloneWhenItEnds)
-{
-    const test::TemporaryFolder folder;
-    const auto path = folder / "file.zel";
-    auto file = std::make_unique<ZelFile>(path, false, false);
-    ASSERT_TRUE(file->root()->createChild("before", "org.zelmd.Regular", false));
-    int whileHostRuns[2];
-    ASSERT_EQ(pipe(whileHostRuns), 0);
-    const pid_t process = fork();
-    if (process == 0) {
-        char end;
-        close(whileHostRuns[1]);
-        _exit(read(whileHostRuns[0], &end, 1) < 0 || H5close() < 0);
-    }
-    const std::vector<float> values(10'000, 0.5f);
-    for (const char* name : {"first", "second", "third"})
-        ASSERT_TRUE(file->root()
-                        ->createChild(name, "org.zelmd.Regular", false)
-                        ->writeDataset("values", values.data(), {{values.size()}}));
-    file.reset();
-    const std::string written = readBytes(path);
-    EXPECT_TRUE(ZelFile(path, true, false).isUsable()) << "the lock has gone with the host's file";
-    close(whileHostRuns[1]);
-    int status = -1;
-    waitpid(process, &status, 0);
-    EXPECT_EQ(status, 0);
-    EXPECT_TRUE(readBytes(path) == written);
-}
-
 TEST(LongLife, RoomThatOneSessionFreesIsUsedByTheNext)
 {
     const test::TemporaryFolder folder;

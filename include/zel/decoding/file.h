@@ -18,6 +18,9 @@ namespace zel::decoding::v1_9 {
 /// A file that is open for writing is open only once. Where another thread is in the way, this waits until it
 /// has closed the file; where the same thread is, the answer is null. decoding.h tells how to load in
 /// parallel.
+///
+/// Processes that are forked off have the open files, too, and may read them. Only the first process that
+/// changes a file from then on can go on to do so.
 ZEL_API ZelFileHandle* zelOpenFile(const char* sPath, bool bReadOnly, bool bOnDemand);
 ZEL_API ZelFileHandle* zelOpenFileW(const wchar_t* sPath, bool bReadOnly, bool bOnDemand);
 /// Opens the bytes of a whole file for reading. They may be freed afterwards.
