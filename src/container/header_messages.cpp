@@ -312,6 +312,18 @@ bool canBeShared(MessageKind kind)
     }
 }
 
+/// HDF5 refuses the same flags, but only when it has half read the header, which it then writes to.
+bool arePossibleFlags(MessageKind kind, unsigned flags)
+{
+    constexpr unsigned kIsNeverShared = 4, kRefuseToWriteIfUnknown = 8, kMarkIfUnknown = 16, kWasUnknown = 32,
+                       kMayBeShared = 64, kRefuseIfUnknown = 128;
+    const auto has = [flags](unsigned flag) { return (flags & flag) != 0; };
+    const bool isKnown = kind <= MessageKind::CacheImage;
+    return !(has(kIsShared) && has(kIsNeverShared)) &&
+           !(has(kWasUnknown) && (has(kRefuseToWriteIfUnknown) || !has(kMarkIfUnknown))) &&
+           !(isKnown ? has(kMayBeShared) && !canBeShared(kind) : has(kRefuseIfUnknown));
+}
+
 } // namespace
 
 std::vector<std::pair<uint64_t, ListStart>> findLists(MessageKind kind, std::string_view message,
@@ -344,9 +356,7 @@ uint64_t findShared(std::string_view message, const FieldSizes& sizes)
 bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, const FieldSizes& sizes,
                     uint64_t fileSize)
 {
-    // HDF5 refuses the flag, too, but only when it has half read the header, which it then writes to.
-    constexpr unsigned kMayBeShared = 64;
-    if ((flags & kMayBeShared) != 0 && kind <= MessageKind::CacheImage && !canBeShared(kind))
+    if (!arePossibleFlags(kind, flags))
         return false;
     StoredFields fields(message);
     // HDF5 forgets to remove the flag when a message of another kind gets the place of a shared one.

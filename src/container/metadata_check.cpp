@@ -1,13 +1,18 @@
 #include "container/metadata_check.h"
 
+#include <algorithm>
 #include <bit>
 #include <string>
 #include <utility>
 
 #include "container/header_messages.h"
+#include "container/metadata_checksum.h"
 
 namespace zel::container {
 namespace {
+
+/// Of blocks that begin with a name and end with a checksum.
+constexpr size_t kNameSize = 4, kChecksumSize = 4;
 
 size_t bytesFor(uint64_t largest)
 {
@@ -197,25 +202,19 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
 
 bool MetadataCheck::acceptsHeader(const MetadataBlock& block, FileBytes& file, uint64_t origin)
 {
-    constexpr size_t kName = 4, kChecksum = 4;
     // HDF5 reads the start of a header, and the rest when it knows the size.
     const auto [restAddress, restSize] = std::exchange(restOfHeader_, {});
     if (block.address == restAddress && block.bytes.size() == restSize)
         return true;
     if (const auto known = continuations_.find(block.address);
-        known != continuations_.end() && known->second.size == block.bytes.size()) {
-        const Header header = known->second.header;
-        std::string_view messages = block.bytes;
-        if (header.form != HeaderForm::Old)
-            messages = messages.substr(kName, messages.size() - kName - kChecksum);
-        return areSoundMessages(messages, header, file, origin);
-    }
+        known != continuations_.end() && known->second == block.bytes.size())
+        return true;
 
     StoredFields fields(block.bytes);
     Header header{block.address, HeaderForm::Old};
     uint64_t size = 0;
     if (block.bytes.starts_with("OHDR")) {
-        fields.skip(kName + 1);
+        fields.skip(kNameSize + 1);
         const uint64_t flags = fields.take(1);
         header.form = flags & 4 ? HeaderForm::Ordered : HeaderForm::New;
         fields.skip((flags & 32 ? 16 : 0) + (flags & 16 ? 4 : 0));
@@ -230,24 +229,57 @@ bool MetadataCheck::acceptsHeader(const MetadataBlock& block, FileBytes& file, u
     const size_t start = block.bytes.size() - fields.left().size();
     if (!fields.isWhole() || size > file.size())
         return false;
-    const uint64_t wholeSize = start + size + (header.form == HeaderForm::Old ? 0 : kChecksum);
+    const uint64_t wholeSize = start + size + (header.form == HeaderForm::Old ? 0 : kChecksumSize);
     if (wholeSize > block.bytes.size())
         restOfHeader_ = {block.address + block.bytes.size(), wholeSize - block.bytes.size()};
+    if (headers_.contains(block.address))
+        return true;
     if (size <= fields.left().size())
-        return areSoundMessages(fields.takeBytes(size), header, file, origin);
+        return isSoundHeader(fields.takeBytes(size), header, file, origin);
     std::string messages(size, '\0');
     return file.read(block.address + start, messages.data(), size) &&
-           areSoundMessages(messages, header, file, origin);
+           isSoundHeader(messages, header, file, origin);
+}
+
+/// When HDF5 can't read a continuation, it keeps the header without it, and takes that for the whole one the
+/// next time. So all of them are looked at first.
+bool MetadataCheck::isSoundHeader(std::string_view start, Header header, FileBytes& file, uint64_t origin)
+{
+    std::vector<Continuation> continuations;
+    if (!areSoundMessages(start, header, file, origin, continuations))
+        return false;
+    header.isContinued = true;
+    uint64_t left = file.size(); // they don't overlap, nor lead in a circle
+    for (size_t i = 0; i < continuations.size(); ++i) {
+        const auto [address, size] = continuations[i];
+        std::string block(std::min(size, left), '\0');
+        if (size > left || !file.read(address, block.data(), size))
+            return false;
+        left -= size;
+        std::string_view messages = block;
+        if (header.form != HeaderForm::Old) {
+            messages.remove_suffix(kChecksumSize);
+            if (!block.starts_with("OCHK") ||
+                computeMetadataChecksum(messages) != StoredFields(block, messages.size()).take(kChecksumSize))
+                return false;
+            messages.remove_prefix(kNameSize);
+        }
+        if (!areSoundMessages(messages, header, file, origin, continuations))
+            return false;
+    }
+    for (const auto& [address, size] : continuations)
+        continuations_[address] = size;
+    headers_.insert(header.address);
+    return true;
 }
 
 bool MetadataCheck::areSoundMessages(std::string_view messages, const Header& header, FileBytes& file,
-                                     uint64_t origin)
+                                     uint64_t origin, std::vector<Continuation>& continuations)
 {
-    constexpr uint64_t kSmallestContinuation = 8;
-    const size_t kindSize = header.form == HeaderForm::Old ? 2 : 1;
-    const size_t reserved = header.form == HeaderForm::Old ? 3 : header.form == HeaderForm::Ordered ? 2 : 0;
-    StoredFields fields(messages);
+    const bool isOld = header.form == HeaderForm::Old;
+    const size_t kindSize = isOld ? 2 : 1, reserved = isOld ? 3 : header.form == HeaderForm::Ordered ? 2 : 0;
     bool wasEmpty = false;
+    StoredFields fields(messages);
     while (fields.left().size() >= kindSize + 3 + reserved) {
         const auto kind = static_cast<MessageKind>(fields.take(kindSize));
         const uint64_t size = fields.take(2);
@@ -256,15 +288,18 @@ bool MetadataCheck::areSoundMessages(std::string_view messages, const Header& he
         const std::string_view message = fields.takeBytes(size);
         if (!fields.isWhole() || !isSoundMessage(kind, flags, message, sizes_, file.size()))
             return false;
+        // HDF5 refuses these, too, but only when it has read the start of the header.
+        if (isOld && header.isContinued && (size % 8 != 0 || kind == MessageKind::NumReferences))
+            return false;
         if (kind == MessageKind::Continuation) {
             StoredFields place(message);
             const uint64_t address = place.take(sizes_.address) + origin, length = place.take(sizes_.number);
-            if (length < kSmallestContinuation || length > file.size() || address > file.size() - length)
+            if (length < kNameSize + kChecksumSize || length > file.size() || address > file.size() - length)
                 return false;
-            continuations_[address] = {length, {header.address, header.form, true}};
+            continuations.push_back({address, length});
         }
         // Two messages of nothing are others' empty room. HDF5 would write there to make them one.
-        const bool isEmpty = header.form == HeaderForm::Old && kind == MessageKind::None && size == 0;
+        const bool isEmpty = isOld && kind == MessageKind::None && size == 0;
         if (std::exchange(wasEmpty, isEmpty) && isEmpty && header.isContinued)
             return false;
         // HDF5 reads a list once, whoever leads to it.

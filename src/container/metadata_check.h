@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "container/file_bytes.h"
 #include "container/header_messages.h"
@@ -37,18 +38,23 @@ private:
         HeaderForm form;
         bool isContinued = false; ///< with the messages at hand
     };
+    /// Where a header goes on.
     struct Continuation
     {
-        uint64_t size;
-        Header header;
+        uint64_t address, size;
     };
     bool acceptsHeader(const MetadataBlock& block, FileBytes& file, uint64_t origin);
-    bool areSoundMessages(std::string_view messages, const Header& header, FileBytes& file, uint64_t origin);
+    bool isSoundHeader(std::string_view start, Header header, FileBytes& file, uint64_t origin);
+    /// Adds the continuations that the messages lead to.
+    bool areSoundMessages(std::string_view messages, const Header& header, FileBytes& file, uint64_t origin,
+                          std::vector<Continuation>& continuations);
 
     /// The file's first block tells them.
     FieldSizes sizes_;
-    /// The continuations of headers that were read, by address.
-    std::unordered_map<uint64_t, Continuation> continuations_;
+    /// The headers that were found sound. HDF5 may have changed their continuations since.
+    std::unordered_set<uint64_t> headers_;
+    /// The sizes of their continuations, by address.
+    std::unordered_map<uint64_t, uint64_t> continuations_;
     /// The objects whose type others have, too.
     std::unordered_set<uint64_t> types_;
     /// The trees and arrays that others refer to, by address.

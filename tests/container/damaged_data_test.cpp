@@ -282,6 +282,26 @@ TEST(DamagedData, TypesLargerThanTheirValues)
     EXPECT_THROW(readTable(), std::runtime_error);
 }
 
+TEST(DamagedData, HeadersThatGoOnInADamagedBlock)
+{
+    test::ZelFileBuilder file;
+    const test::GroupBuilder group = file.group("group");
+    for (int i = 0; i < 6; ++i)
+        group.set("data " + std::to_string(i), i);
+    std::string image = file.image();
+    const auto canOpen = [](const OpenFile& opened) {
+        return bool(Hdf5Handle(H5Gopen2(opened.file, "group", H5P_DEFAULT)));
+    };
+    EXPECT_TRUE(canOpen(OpenFile(image)));
+    // Behind the name comes the first message, which is a link.
+    const size_t rest = image.rfind("OCHK", image.find("data 5"));
+    ASSERT_NE(rest, std::string::npos);
+    image[rest + 20] ^= 1;
+    const OpenFile opened(image);
+    EXPECT_FALSE(canOpen(opened));
+    EXPECT_FALSE(canOpen(opened)) << "the second time";
+}
+
 TEST(DamagedData, HeapOfManyLinks)
 {
     // The links of a group with more than eight lie in a heap, which begins with these letters.

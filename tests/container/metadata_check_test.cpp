@@ -52,7 +52,8 @@ TEST(MetadataCheck, RefusesSizesThatHdf5WouldTrust)
 
 TEST(MetadataCheck, RefusesMessagesThatDontFit)
 {
-    const std::string image(1000, '\0');
+    std::string image(1000, '\0');
+    image[202] = 56; // the size of the only message in a continuation
     const auto file = copyFileBytes(image.data(), image.size());
     // Sizes of up to 255, in as many bytes as they have.
     const auto number = [](int value, size_t size) { return char(value) + std::string(size - 1, '\0'); };
@@ -197,12 +198,13 @@ TEST(MetadataCheck, RefusesHeadersThatGoOnInEmptyRoomOfOthers)
     image.replace(
         0, 32, std::string("\1\0\1\0\1\0\0\0\x18\0\0\0\0\0\0\0\x10\0\x10\0\0\0\0\0\x40\0\0\0\0\0\0\0", 32));
     image[32] = kSize;
-    const auto file = copyFileBytes(image.data(), image.size());
-    MetadataCheck check;
-    ASSERT_TRUE(check.accepts({0, std::string_view(image).substr(0, 40), true}, *file, 0));
-    EXPECT_FALSE(check.accepts({kPlace, std::string_view(image).substr(kPlace), true}, *file, 0));
+    const auto accepts = [&] {
+        const auto file = copyFileBytes(image.data(), image.size());
+        return MetadataCheck().accepts({0, std::string_view(image).substr(0, 40), true}, *file, 0);
+    };
+    EXPECT_FALSE(accepts());
     image[kPlace + 2] = kSize - 8; // room that a removed message has left
-    EXPECT_TRUE(check.accepts({kPlace, std::string_view(image).substr(kPlace), true}, *file, 0));
+    EXPECT_TRUE(accepts());
 }
 
 } // namespace
