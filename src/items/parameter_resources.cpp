@@ -111,27 +111,6 @@ void convertChildResourcesToColorSpec(ZelRepresentationItem* item, Representatio
     }
 }
 
-PixelSize maxPixelSizeOf(std::span<const ResourcePointer> resources)
-{
-    PixelSize largest;
-    for (const ResourcePointer& resource : resources)
-        if (resource) {
-            const PixelSize size = resource->getPixelSize();
-            largest = {std::max(largest.width, size.width), std::max(largest.height, size.height)};
-        }
-    return largest;
-}
-
-SizeMM maxSizeMMOf(std::span<const ResourcePointer> resources)
-{
-    SizeMM largest;
-    for (const ResourcePointer& resource : resources)
-        if (resource && resource->isTexture)
-            largest = {std::max(largest.width, resource->widthMM),
-                       std::max(largest.height, resource->heightMM)};
-    return largest;
-}
-
 base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resources)
 {
     const auto found = std::ranges::find_if(resources, [](const ResourcePointer& resource) {
@@ -140,33 +119,8 @@ base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resourc
     return found == resources.end() ? base::TextureOrigin() : (*found)->textureOrigin;
 }
 
-namespace {
-
-/// The same size, or a multiple of it where a finer texture repeats beside the largest and would turn grey.
-PixelSize refine(const PixelSize& size, const SizeMM& sizeMM, std::span<const ResourcePointer> resources)
-{
-    static constexpr double kMostPixels = 2048; ///< to which it grows, on each axis
-    double width = 0, height = 0;               ///< in pixels of the finest
-    for (const ResourcePointer& resource : resources)
-        if (resource && resource->isTexture && resource->widthMM > 0 && resource->heightMM > 0) {
-            const PixelSize own = resource->getPixelSize();
-            if (own.width > 1)
-                width = std::max(width, own.width * sizeMM.width / resource->widthMM);
-            if (own.height > 1)
-                height = std::max(height, own.height * sizeMM.height / resource->heightMM);
-        }
-    const auto multiply = [](uint32_t numPixels, double finest) {
-        return numPixels * static_cast<uint32_t>(std::max(1.0, std::min(finest, kMostPixels) / numPixels));
-    };
-    return {multiply(size.width, width), multiply(size.height, height)};
-}
-
-} // namespace
-
 CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources)
 {
-    CommonPlacement placement{maxPixelSizeOf(resources), maxSizeMMOf(resources),
-                              commonTextureOrigin(resources)};
     uint64_t numChannels = 0;
     double numValues = 0;
     for (const ResourcePointer& resource : resources)
@@ -174,14 +128,10 @@ CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources)
             numChannels = std::max(numChannels, resource->getNumChannels());
             numValues += countValues(resource->getLevelExtent(0));
         }
-    const auto isReasonable = [&](const PixelSize& size) {
-        return isReasonableSize({size.width, size.height, 1, numChannels}, numValues);
-    };
-    if (!isReasonable(placement.size))
+    const auto [size, sizeMM] = findCommonSize(resources, numChannels);
+    if (!isReasonableSize({size.width, size.height, 1, numChannels}, numValues))
         throw std::runtime_error("Resources could not be combined.");
-    if (const PixelSize fine = refine(placement.size, placement.sizeMM, resources); isReasonable(fine))
-        placement.size = fine;
-    return placement;
+    return {size, sizeMM, commonTextureOrigin(resources)};
 }
 
 namespace {

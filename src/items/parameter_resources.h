@@ -52,8 +52,6 @@ void convertChildResourcesToColorSpec(ZelRepresentationItem* item, Representatio
 
 // What textures have in common that are worked on texel by texel. Null resources are skipped.
 
-PixelSize maxPixelSizeOf(std::span<const ResourcePointer> resources);
-SizeMM maxSizeMMOf(std::span<const ResourcePointer> resources);
 base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resources);
 struct CommonPlacement
 {
@@ -61,9 +59,9 @@ struct CommonPlacement
     SizeMM sizeMM;
     base::TextureOrigin origin;
 };
-/// Where all of them fit, with their detail unless it takes too much. Textures without a size have no origin:
-/// it stays unknown, as that of the material's other textures does. Throws std::runtime_error for textures so
-/// long and narrow that one which holds them all would be absurdly large.
+/// Where all of them fit. Textures without a size have no origin: it stays unknown, as that of the material's
+/// other textures does. Throws std::runtime_error for textures so long and narrow that one which holds them
+/// all would be absurdly large.
 CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources);
 
 /// Texels to walk over. A constant has one, and a stride of 0.

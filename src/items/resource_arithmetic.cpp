@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -84,16 +85,13 @@ void apply(const base::Texture<float>& a, const base::Texture<float>& b, Resourc
 
 /// Level `level` of the result: as large as the largest that an operand has, and never below half the level
 /// before.
-base::ImageExtents getCommonExtent(const Resource& a, const Resource& b, size_t level, uint64_t numChannels)
+base::ImageExtents getCommonExtent(const Resource& a, const Resource& b, size_t level,
+                                   const base::ImageExtents& finest)
 {
-    const auto halved = [shift = std::min<size_t>(level, 63)](uint64_t sizeA, uint64_t sizeB) {
-        return std::max<uint64_t>(std::max(sizeA, sizeB) >> shift, 1);
-    };
-    return {std::max({a.maxWidthPixel(level), b.maxWidthPixel(level),
-                      halved(a.maxWidthPixel(), b.maxWidthPixel())}),
-            std::max({a.maxHeightPixel(level), b.maxHeightPixel(level),
-                      halved(a.maxHeightPixel(), b.maxHeightPixel())}),
-            std::max(a.getLevelExtent(0).depth, b.getLevelExtent(0).depth), numChannels};
+    const size_t shift = std::min<size_t>(level, 63);
+    return {std::max<uint64_t>({a.maxWidthPixel(level), b.maxWidthPixel(level), finest.width >> shift, 1}),
+            std::max<uint64_t>({a.maxHeightPixel(level), b.maxHeightPixel(level), finest.height >> shift, 1}),
+            finest.depth, finest.channels};
 }
 
 /// The levels of the result. Null when one of them would be absurdly large, or can't be loaded.
@@ -110,9 +108,12 @@ std::shared_ptr<MipChain> combineLevels(const Resource& a, const Resource& b, Re
         return resource.loadTexture(request);
     };
     const double numStoredValues = countValues(a.getLevelExtent(0)) + countValues(b.getLevelExtent(0));
+    const uint64_t depth = std::max(a.getLevelExtent(0).depth, b.getLevelExtent(0).depth);
+    const PixelSize pixels = findCommonSize(std::array{&a, &b}, depth * numChannels).pixels;
     auto levels = std::make_shared<MipChain>(std::max(a.getNumLevels(), b.getNumLevels()));
     for (size_t level = 0; level < levels->size(); ++level) {
-        const base::ImageExtents common = getCommonExtent(a, b, level, numChannels);
+        const base::ImageExtents common =
+            getCommonExtent(a, b, level, {pixels.width, pixels.height, depth, numChannels});
         if (!isReasonableSize(common, numStoredValues))
             return nullptr;
         const TexturePointer first = load(a, level, common);

@@ -25,11 +25,16 @@ bool isSize(double millimetres)
     return millimetres > 0 && std::isfinite(millimetres);
 }
 
+/// How many texels lie in a row on the target, where a texture repeats or ends early.
+double countCoveredTexels(uint64_t size, double sourceMM, double targetMM)
+{
+    return static_cast<double>(size) * (isSize(sourceMM) && isSize(targetMM) ? targetMM / sourceMM : 1.0);
+}
+
 Axis makeAxis(uint64_t size, double sourceMM, double targetMM, uint64_t target)
 {
     constexpr double kMostTexels = 0x1p32;
-    const double scale = isSize(sourceMM) && isSize(targetMM) ? targetMM / sourceMM : 1.0;
-    const double covered = std::clamp(static_cast<double>(size) * scale, 1.0, kMostTexels);
+    const double covered = std::clamp(countCoveredTexels(size, sourceMM, targetMM), 1.0, kMostTexels);
     return {size, static_cast<uint64_t>(covered + 0.5), target};
 }
 
@@ -109,6 +114,53 @@ TexturePointer resizeTextureToPhysicalSize(const TexturePointer& texture, const 
                                                                     : resample(*texture, columns, rows));
 }
 
+namespace {
+
+constexpr double kAlwaysReasonable = 0x1p26; ///< values of a texture
+
+/// The nearest whole multiple: where densities differ by rounding alone, nothing changes.
+uint32_t multiplyPixels(uint32_t numPixels, double wanted, double most)
+{
+    const double factor = std::min(std::round(wanted / numPixels), std::floor(most / numPixels));
+    return factor > 1 ? numPixels * static_cast<uint32_t>(factor) : numPixels;
+}
+
+} // namespace
+
+CommonSize findCommonSize(std::span<const Resource* const> resources, uint64_t numChannels)
+{
+    PixelSize pixels;
+    SizeMM size;
+    for (const Resource* resource : resources) {
+        const PixelSize own = resource->getPixelSize();
+        pixels = {std::max(pixels.width, own.width), std::max(pixels.height, own.height)};
+        if (resource->isTexture)
+            size = {std::max(size.width, resource->widthMM), std::max(size.height, resource->heightMM)};
+    }
+    double columns = 0, rows = 0; // that hold the detail of all
+    for (const Resource* resource : resources) {
+        const auto [width, height] = resource->getPixelSize();
+        if (width > 1)
+            columns = std::max(columns, countCoveredTexels(width, resource->widthMM, size.width));
+        if (height > 1)
+            rows = std::max(rows, countCoveredTexels(height, resource->heightMM, size.height));
+    }
+    const double area = kAlwaysReasonable / static_cast<double>(std::max<uint64_t>(numChannels, 16));
+    const double side = std::sqrt(area); // less where the other one is longer
+    return {{multiplyPixels(pixels.width, columns, std::min(side, area / pixels.height)),
+             multiplyPixels(pixels.height, rows, std::min(side, area / pixels.width))},
+            size};
+}
+
+CommonSize findCommonSize(std::span<const ResourcePointer> resources, uint64_t numChannels)
+{
+    std::vector<const Resource*> present;
+    for (const ResourcePointer& resource : resources)
+        if (resource)
+            present.push_back(resource.get());
+    return findCommonSize(present, numChannels);
+}
+
 double countValues(const base::ImageExtents& extents)
 {
     return static_cast<double>(extents.width) * static_cast<double>(extents.height) *
@@ -117,7 +169,6 @@ double countValues(const base::ImageExtents& extents)
 
 bool isReasonableSize(const base::ImageExtents& extents, double numValues)
 {
-    constexpr double kAlwaysReasonable = 0x1p26;
     constexpr double kMostGrowth = 512; ///< of a texture with one channel that gets a spectrum
     return countValues(extents) <= std::max(kAlwaysReasonable, kMostGrowth * numValues);
 }

@@ -15,6 +15,18 @@ struct TextureResizing
 /// number of texels. The texture itself when nothing has to change.
 TexturePointer resizeTextureToPhysicalSize(const TexturePointer& texture, const TextureResizing& resizing);
 
+/// How large a texture is in which others meet.
+struct CommonSize
+{
+    PixelSize pixels;
+    SizeMM sizeMM;
+};
+/// It covers the largest of them, where smaller ones repeat, and has as many pixels as the one with most. A
+/// fine texture that repeats would turn grey there: for its detail the pixels multiply, up to 2048 x 2048, or
+/// fewer where more than 16 channels need the memory. Null resources are skipped.
+CommonSize findCommonSize(std::span<const ResourcePointer> resources, uint64_t numChannels);
+CommonSize findCommonSize(std::span<const Resource* const> resources, uint64_t numChannels);
+
 double countValues(const base::ImageExtents& extents);
 /// Whether textures with so many values may become one of that size. Small ones may ask for much: two long
 /// narrow textures across each other, or one channel times thousands.

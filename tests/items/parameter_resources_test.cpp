@@ -113,8 +113,6 @@ TEST(ParameterResources, TexturesMeetAtTheLargestSize)
     EXPECT_EQ(common.sizeMM.height, 10);
     EXPECT_EQ(common.origin, TextureOrigin::TopLeft);
     EXPECT_TRUE(findCommonPlacement({resources, 2}).origin.empty());
-    const ResourcePointer withFine[] = {small, makeTexture({{{4, 1, 1, {1, 2, 3, 4}}}}, {5, 10})};
-    EXPECT_EQ(findCommonPlacement(withFine).size.width, 8u) << "whose detail stays";
     const ResourcePointer across[] = {makeTexture({{{65536, 1, 1, Floats(65536)}}}),
                                       makeTexture({{{1, 65536, 1, Floats(65536)}}})};
     EXPECT_THROW(findCommonPlacement(across), std::runtime_error);
@@ -128,6 +126,35 @@ TEST(ParameterResources, TexturesMeetAtTheLargestSize)
     EXPECT_TRUE(getTextureFromResourceItemScaled(nullptr, common).isEmpty());
     EXPECT_THROW(getTextureFromResourceItem(large.get(), common, 3), std::runtime_error);
     EXPECT_THROW(getTextureFromResourceItem(std::make_unique<Resource>().get(), common), std::runtime_error);
+}
+
+TEST(ParameterResources, FineTexturesThatRepeatKeepTheirDetail)
+{
+    struct Row
+    {
+        uint64_t width;
+        double widthMM;
+    };
+    const struct
+    {
+        const char* name;
+        Row small, large;
+        uint32_t width;
+    } cases[] = {
+        {"one density", {100, 10}, {200, 20}, 200},
+        {"nearly one density", {512, 50}, {1000, 100}, 1000},
+        {"twice as fine", {4, 5}, {4, 10}, 8},
+        {"too fine to keep all", {1024, 1}, {1024, 100}, 2048},
+        {"a large one that takes enough already", {1024, 1}, {4096, 100}, 4096},
+        {"a single texel", {1, 1}, {2, 100}, 2},
+        {"no known size", {64, 0}, {2, 100}, 64},
+    };
+    for (const auto& [name, small, large, width] : cases) {
+        const auto make = [](const Row& row) {
+            return makeTexture({{{row.width, 1, 1, Floats(row.width)}}}, {row.widthMM, 10});
+        };
+        EXPECT_EQ(findCommonPlacement(std::array{make(small), make(large)}).size.width, width) << name;
+    }
 }
 
 TEST(ParameterResources, AStoredTextureMayCollapse)

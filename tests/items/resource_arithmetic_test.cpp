@@ -54,6 +54,13 @@ TEST(ResourceArithmetic, CombinesEveryLevel)
          {11, 23, 31, 43},
          {17, 37},
          20},
+        {"a coarse texture twice as wide",
+         pyramid(),
+         makeTexture({{{2, 1, 1, {10, 20}}}}, {20, 10}),
+         ResourceOperation::Add,
+         {13.5f, 20.5f, 21, 23},
+         {12, 22},
+         20},
     };
     for (const auto& test : cases) {
         ASSERT_TRUE(test.a->combine(*test.b, test.operation)) << test.name;

@@ -29,19 +29,25 @@ namespace {
 constexpr container::Version kUnset{-1, -1, -1};
 constexpr container::Version kCoatVersion{1, 8, 0};
 
-/// Whether all textures of a coat may become that large. A wide one and a high one together ask for huge
-/// ones.
-bool isReasonableSize(const ZelRepresentationItem& coat, const items::PixelSize& size)
+/// The size that all textures of a coat get: the wanted one, or else that in which they meet. A wide texture
+/// and a high one together ask for huge ones.
+items::PixelSize findPixelSize(const ZelRepresentationItem& coat, const items::PixelSize& wanted)
 {
+    std::vector<ResourcePointer> resources;
     uint64_t numChannels = 0;
     double numValues = 0;
     for (const items::ZelItem* item = &coat; item; item = nextItemInPreOrder(item))
         if (const auto* parameter = dynamic_cast<const ZelResourceItem*>(item))
             if (const ResourcePointer& resource = parameter->resource()) {
+                resources.push_back(resource);
                 numChannels += resource->getNumChannels();
                 numValues += items::countValues(resource->getLevelExtent(0));
             }
-    return items::isReasonableSize({size.width, size.height, 1, numChannels}, numValues);
+    const bool isGiven = wanted.width > 0 && wanted.height > 0;
+    const items::PixelSize size = isGiven ? wanted : items::findCommonSize(resources, numChannels).pixels;
+    if (!items::isReasonableSize({size.width, size.height, 1, numChannels}, numValues))
+        throw std::runtime_error("The clear coat's textures are too large together");
+    return size;
 }
 
 /// What a coat without the parameter counts as having.
@@ -180,12 +186,10 @@ void CoatingLayer::configureTextureCache(TextureCacheSettings settings)
 {
     if (settings.origin && settings.origin->empty())
         settings.origin = base::TextureOrigin::BottomLeft;
-    if (item_ && settings.pixelSize && settings.pixelSize->width * uint64_t{settings.pixelSize->height} == 0)
-        settings.pixelSize = item_->getPixelSize();
+    if (item_ && settings.pixelSize)
+        settings.pixelSize = findPixelSize(*item_, *settings.pixelSize);
     if (item_ && settings.sizeMM && settings.sizeMM->width * settings.sizeMM->height == 0)
         settings.sizeMM = item_->getSizeMM();
-    if (item_ && settings.pixelSize && !isReasonableSize(*item_, *settings.pixelSize))
-        throw std::runtime_error("The clear coat's textures are too large together");
     textureCache_.setSettings(settings);
 }
 

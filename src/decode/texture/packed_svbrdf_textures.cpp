@@ -123,11 +123,12 @@ std::optional<ParameterSource> findGaussianLobes(const Svbrdf& svbrdf, TargetSys
 std::vector<TextureEntry> makePackedTextures(Svbrdf svbrdf, const TextureTarget& target,
                                              PropertyMap& properties, base::ProgressListener* listener)
 {
+    std::vector<ParameterSource> slots = listSlots(svbrdf, target, properties);
     // Also of what has a texture of its own.
-    const TextureCoverage whole = findCommonCoverage({svbrdf.parameters.begin(), svbrdf.parameters.end()});
+    const TextureCoverage whole = findCommonCoverage({svbrdf.parameters.begin(), svbrdf.parameters.end()},
+                                                     countLayerChannels(slots, target));
     properties["textureSize"] =
         std::vector<float>{static_cast<float>(whole.pixels.width), static_cast<float>(whole.pixels.height)};
-    std::vector<ParameterSource> slots = listSlots(svbrdf, target, properties);
     auto coat = svbrdf.hasClearcoat() ? std::optional(getCoatTextures(svbrdf)) : std::nullopt;
     auto height = findParameterSource(svbrdf, target.system, P::DisplacementHeight);
     auto gaussianLobes = findGaussianLobes(svbrdf, target.system);

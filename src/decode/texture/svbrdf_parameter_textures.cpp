@@ -132,15 +132,13 @@ TexturePointer convertStoredTexture(const ParameterSource& source, const Texture
 
 } // namespace
 
-TextureCoverage findCommonCoverage(std::span<const ResourcePointer> resources)
+TextureCoverage findCommonCoverage(std::span<const ResourcePointer> resources, uint64_t numChannels)
 {
     double numStoredValues = 0;
     for (const ResourcePointer& resource : resources)
         numStoredValues += resource ? items::countValues(resource->getLevelExtent(0)) : 0;
-    const items::PixelSize pixels = items::maxPixelSizeOf(resources);
-    return {{std::max(pixels.width, 1u), std::max(pixels.height, 1u)},
-            items::maxSizeMMOf(resources),
-            numStoredValues};
+    const auto [pixels, size] = items::findCommonSize(resources, numChannels);
+    return {{std::max(pixels.width, 1u), std::max(pixels.height, 1u)}, size, numStoredValues};
 }
 
 TextureCoverage ParameterSource::getCoverage() const

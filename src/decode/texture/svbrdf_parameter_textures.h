@@ -10,15 +10,16 @@ namespace zel::decode {
 
 // The parameters of SVBRDFs as shaders want them, whether each has a texture of its own or several share one.
 
-/// What textures have in common that meet in one: the largest of them decides.
+/// What textures have in common that meet in one.
 struct TextureCoverage
 {
     items::PixelSize pixels = {}; ///< 0: as many as are stored
     items::SizeMM size = {};      ///< 0: as large as the stored texture
     double numStoredValues = 0;   ///< in all of them
 };
-/// Null resources are skipped. There is a texel at least.
-TextureCoverage findCommonCoverage(std::span<const ResourcePointer> resources);
+/// Null resources are skipped. There is a texel at least. `numChannels` are those of the texture in which
+/// they meet, if these may be many.
+TextureCoverage findCommonCoverage(std::span<const ResourcePointer> resources, uint64_t numChannels = 0);
 
 /// What a parameter's texture is made from.
 struct ParameterSource

@@ -54,14 +54,19 @@ uint64_t countPackedChannels(const ParameterSource& parameter, const TextureTarg
     return makeDefaultTexel(parameter, target)->channels();
 }
 
-TextureEntry packTexturesToRgbaHalfLayers(std::string name, std::vector<ParameterSource> parameters,
-                                          const TextureTarget& target, const TextureCoverage& coverage)
+uint64_t countLayerChannels(std::span<const ParameterSource> parameters, const TextureTarget& target)
 {
     uint64_t numChannels = 0;
     for (const ParameterSource& parameter : parameters)
         numChannels += countPackedChannels(parameter, target);
+    return (numChannels + kLayerChannels - 1) / kLayerChannels * kLayerChannels;
+}
+
+TextureEntry packTexturesToRgbaHalfLayers(std::string name, std::vector<ParameterSource> parameters,
+                                          const TextureTarget& target, const TextureCoverage& coverage)
+{
     const base::ImageExtents extents{coverage.pixels.width, coverage.pixels.height,
-                                     (numChannels + kLayerChannels - 1) / kLayerChannels, kLayerChannels};
+                                     countLayerChannels(parameters, target) / kLayerChannels, kLayerChannels};
     if (!items::isReasonableSize(extents, coverage.numStoredValues))
         throw std::runtime_error("The sizes of the textures are too different for one texture");
 

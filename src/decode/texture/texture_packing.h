@@ -10,6 +10,8 @@ namespace zel::decode {
 
 /// How many channels the parameter takes.
 uint64_t countPackedChannels(const ParameterSource& parameter, const TextureTarget& target);
+/// Those of all layers, some of which may stay empty.
+uint64_t countLayerChannels(std::span<const ParameterSource> parameters, const TextureTarget& target);
 
 /// One parameter is loaded, packed and let go after the other. Throws std::runtime_error when their sizes are
 /// so different that the array would be far larger than all of them.

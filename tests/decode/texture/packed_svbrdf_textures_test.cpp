@@ -439,6 +439,17 @@ TEST(PackedTextures, TellWhichGaussianLobesShadersCannotDraw)
     }
 }
 
+TEST(PackedTextures, KeepTheDetailOfAFineMapBesideALargeOne)
+{
+    Svbrdf svbrdf = makeWard();
+    svbrdf.parameters[P::DiffuseColor] = makeMap(2, 1, 3, {0, 0, 0, 1, 1, 1}, 10);
+    svbrdf.parameters[P::SpecularLobes] = makeMap(2, 1, 1, {0.5f, 0.5f}, 20);
+    const Packed packed(svbrdf);
+    EXPECT_EQ(packed.property<Floats>("textureSize"), (Floats{4, 1}));
+    for (uint64_t x = 0; x < 4; ++x)
+        EXPECT_EQ(texelOf(levelOf(packed["svbrdfTex"]), x, 0, 3, 4), Floats{x % 2 == 0 ? 0.0f : 1.0f});
+}
+
 TEST(PackedTextures, RefuseWhatNoShaderCanTake)
 {
     const auto spectral = color::makeSpectralColorSpec(Floats{400, 500, 600}, "spectral");
