@@ -56,21 +56,15 @@ private:
     }
     void solveScales(FittingData& data)
     {
-        double aa = 0, ab = 0, bb = 0, ar = 0, br = 0;
+        minimizer::TwoUnknownsSums<double> sums;
         for (size_t i = 0; i < seen_.size(); ++i) {
             terms_[i] = lobeTerms_[i];
             terms_[i].specular *= model_.evaluateFresnel(
                 std::max(0.0f, directions_[i].front().pair.cosViewHalf), 1.0f, data.fresnel.data());
-            const auto [scale, r] = equations_[i];
-            const double a = scale * terms_[i].diffuse;
-            const double b = scale * terms_[i].specular;
-            aa += a * a;
-            ab += a * b;
-            bb += b * b;
-            ar += a * r;
-            br += b * r;
+            const auto [scale, target] = equations_[i];
+            sums.add(scale * terms_[i].diffuse, scale * terms_[i].specular, target);
         }
-        const auto [diffuse, specular] = minimizer::solveTwoNonNegativeUnknowns(aa, ab, bb, ar, br);
+        const auto [diffuse, specular] = sums.solveNonNegative();
         data.diffuseScale = static_cast<float>(diffuse);
         data.specularScale = static_cast<float>(specular);
     }

@@ -84,48 +84,53 @@ std::vector<float> convertColor(std::span<const float> color, const color::Color
     return converted;
 }
 
+/// How much of the light a sample stands for, where samples lie evenly in the angles of half vector and
+/// difference.
+float getShareOfLight(const BrdfSampleRecord& sample)
+{
+    const brdf::Vector3 half = normalizeVector3(sample.lights.front().direction + sample.view);
+    const float cosDifference = dotVector3(half, sample.view);
+    const float sines = (1.0f - half.z * half.z) * (1.0f - cosDifference * cosDifference);
+    return std::sqrt(std::max(sines, 0.0f)) * cosDifference * sample.view.z;
+}
+
 /// Finds the colours anew in those of the target, below the lobe that was found: a colour of the fit may lie
-/// where the target has none, and would lose a channel there. The lobe reflects all light of the samples that
-/// the closest diffuse colour leaves: one of another shape would look closer where it reflects less, or more.
+/// where the target has none, and would lose a channel there. The lobe reflects all light that the diffuse
+/// colour leaves: one of another shape than the samples' would look closer where it reflects less, or more.
 void fitColorsOfTarget(const brdf::FittableBrdfModel& model, const std::vector<BrdfSampleRecord>& samples,
                        const color::ColorTransform& toTarget, FittingData& data)
 {
+    struct Channel
+    {
+        minimizer::TwoUnknownsSums<float> colors; ///< the diffuse and the specular one
+        float light = 0.0f;
+    };
+    std::vector<Channel> channels(toTarget.getNumOutputChannels());
+    float diffuseLight = 0.0f, specularLight = 0.0f; // of white
     const PackedSamples directions(model, samples, data);
-    float diffuse = 0.0f, specular = 0.0f;
-    float aa = 0.0f, ab = 0.0f, bb = 0.0f;
-    Xyz ar{}, br{}, light{};
     for (size_t i = 0; i < samples.size(); ++i) {
-        const brdf::Vector3& view = samples[i].view;
-        const std::vector<float>& color = samples[i].channels;
-        const brdf::Vector3 half = normalizeVector3(samples[i].lights.front().direction + view);
-        const float cosDifference = dotVector3(half, view);
-        const float sines = (1.0f - half.z * half.z) * (1.0f - cosDifference * cosDifference);
-        // What a sample stands for where they lie evenly in the angles of half vector and difference.
-        const float share = std::sqrt(std::max(sines, 0.0f)) * cosDifference * view.z;
         const BrdfTerms terms = computeBrdfTerms(model, directions[i], data);
-        diffuse += share * terms.diffuse;
-        specular += share * terms.specular;
-        const float slope = lightnessSlope(color[1]);
-        const float a = share * slope * slope * terms.diffuse;
-        const float b = share * slope * slope * terms.specular;
-        aa += a * terms.diffuse;
-        ab += a * terms.specular;
-        bb += b * terms.specular;
-        for (size_t channel = 0; channel < light.size(); ++channel) {
-            ar[channel] += a * color[channel];
-            br[channel] += b * color[channel];
-            light[channel] += share * color[channel];
+        const std::vector<float> color = convertColor(samples[i].channels, toTarget);
+        const float share = getShareOfLight(samples[i]);
+        // In the dark an error is seen most, and the diffuse colour shows alone: both count.
+        const float slope = lightnessSlope(samples[i].channels[1]);
+        const float weight = share * slope * slope * slope * slope;
+        diffuseLight += share * terms.diffuse;
+        specularLight += share * terms.specular;
+        for (size_t c = 0; c < channels.size(); ++c) {
+            channels[c].colors.add(terms.diffuse, terms.specular, color[c], weight);
+            channels[c].light += share * color[c];
         }
     }
-    for (size_t channel = 0; channel < light.size(); ++channel)
-        data.diffuseColor[channel] = minimizer::solveTwoUnknowns(aa, ab, bb, ar[channel], br[channel]).x;
-    data.diffuseColor = convertColor(data.diffuseColor, toTarget);
-    data.specularColor = convertColor(light, toTarget);
-    for (size_t channel = 0; channel < data.diffuseColor.size(); ++channel) {
-        float& kd = data.diffuseColor[channel];
-        float& ks = data.specularColor[channel]; // all light until here
-        kd = std::min(kd, minimizer::solveOneUnknown(diffuse, ks));
-        ks = std::max(minimizer::solveOneUnknown(specular, ks - diffuse * kd), 0.0f);
+
+    data.diffuseColor.clear();
+    data.specularColor.clear();
+    for (const auto& [colors, light] : channels) {
+        const float diffuse =
+            std::min(colors.solveNonNegative().x, minimizer::solveOneUnknown(diffuseLight, light));
+        data.diffuseColor.push_back(diffuse);
+        data.specularColor.push_back(
+            std::max(minimizer::solveOneUnknown(specularLight, light - diffuse * diffuseLight), 0.0f));
     }
 }
 

@@ -49,4 +49,21 @@ TwoUnknowns<Real> solveTwoNonNegativeUnknowns(Real aa, Real ab, Real bb, Real ar
     return x * ar >= y * br ? TwoUnknowns<Real>{x, 0} : TwoUnknowns<Real>{0, y};
 }
 
+/// The sums, for equations that come one after the other.
+template <typename Real>
+struct TwoUnknownsSums
+{
+    Real aa = 0, ab = 0, bb = 0, ar = 0, br = 0;
+
+    void add(Real a, Real b, Real r, Real weight = 1)
+    {
+        aa += weight * a * a;
+        ab += weight * a * b;
+        bb += weight * b * b;
+        ar += weight * a * r;
+        br += weight * b * r;
+    }
+    TwoUnknowns<Real> solveNonNegative() const { return solveTwoNonNegativeUnknowns(aa, ab, bb, ar, br); }
+};
+
 } // namespace zel::minimizer

@@ -162,13 +162,13 @@ TEST(NormalEquations, TwoUnknownsNeverBecomeNegative)
     std::uniform_real_distribution<float> uniform(-1.0f, 1.0f);
     for (int i = 0; i < 200; ++i) {
         System system;
-        double aa = 0, ab = 0, bb = 0, ar = 0, br = 0;
+        TwoUnknownsSums<double> sums;
         for (int k = 0; k < 3; ++k) {
             const float a = uniform(random), b = uniform(random), r = uniform(random);
             system.equations.push_back({a, b, r});
-            aa += a * a, ab += a * b, bb += b * b, ar += a * r, br += b * r;
+            sums.add(a, b, r);
         }
-        const auto [x, y] = solveTwoNonNegativeUnknowns(aa, ab, bb, ar, br);
+        const auto [x, y] = sums.solveNonNegative();
         const Values expected = solve(*minimizer, system);
         EXPECT_NEAR(x, expected[0], 1e-4 * (1.0 + expected[0])) << i;
         EXPECT_NEAR(y, expected[1], 1e-4 * (1.0 + expected[1])) << i;
