@@ -13,17 +13,22 @@
 #include "decode/directions/disk_point.h"
 #include "decode/texture/btf_textures.h"
 #include "interface/owned.h"
+#include "interface/shader_inputs.h"
 #include "support/btf.h"
 #include "support/captured_log.h"
 #include "support/opened_file.h"
 
-namespace zel::interface {
+namespace zel::interface::factorized_btf {
+
+using namespace test::glsl;
+
+#include "shading_code.h"
+
+#include "btf_code.h"
+
 namespace {
 
-using brdf::Vector3;
-using decode::DiskPoint;
 using test::TestBtf;
-using Color = std::array<float, 3>;
 using Texture = base::Texture<float>;
 
 constexpr int kNumViews = 9, kNumLights = 7;
@@ -49,7 +54,7 @@ TestBtf makeBtf(std::string_view typeKey, std::string_view variant)
     return btf;
 }
 
-/// What a shader has of a BTF, with the colours that it makes of it.
+/// What a shader has of a BTF.
 struct Shader
 {
     explicit Shader(const TextureDecoder& decoder)
@@ -71,132 +76,69 @@ struct Shader
             EXPECT_EQ(decoder.getPropertySize(i), 4 * value.size()) << name;
             decoder.getProperty(i, value.data(), 0, decoder.getPropertySize(i));
         }
-        decoder.getBtfRepresentationVariant(name, sizeof name);
-        isSqrtY = std::string_view(name) == "SqrtY";
     }
 
     int number(const char* property) const { return std::bit_cast<int>(properties.at(property).at(0)); }
 
-    /// The three directions around a point, and their weights.
-    struct Directions
-    {
-        std::array<int, 3> indices;
-        const float* weights;
-    };
-    static Directions lookUp(const Texture& table, DiskPoint point, int count,
-                             const uint64_t (&indexPlace)[2], const uint64_t (&weightPlace)[2])
-    {
-        const auto x = static_cast<uint64_t>(point.u * static_cast<float>(table.width()));
-        const auto y = static_cast<uint64_t>(point.v * static_cast<float>(table.width()));
-        const float* places = table.pixel(x, y + indexPlace[0], indexPlace[1]);
-        const auto indexOf = [&](int i) { return static_cast<int>(places[i] * static_cast<float>(count)); };
-        return {{indexOf(0), indexOf(1), indexOf(2)}, table.pixel(x, y + weightPlace[0], weightPlace[1])};
-    }
-
-    Color toColor(const Color& channels) const
-    {
-        const auto& matrix = properties.at("m33_yuv2rgb");
-        Color color{};
-        for (int channel = 0; channel < 3; ++channel)
-            for (int i = 0; i < 3; ++i)
-                color[i] += matrix[3 * channel + i] * channels[channel];
-        return color;
-    }
-
     std::map<std::string, Texture> textures;
     std::map<std::string, std::vector<float>> properties;
-    bool isSqrtY;
 };
 
-/// Groups of four components lie `numGroups` layers behind each other, from those layers on.
-float multiply(const Texture& a, std::array<uint64_t, 3> placeA, const Texture& b,
-               std::array<uint64_t, 3> placeB, uint64_t numGroups)
+void setUniforms(const TextureDecoder& decoder, bool hasTiles)
 {
-    float sum = 0;
-    for (uint64_t group = 0; group < numGroups; ++group)
-        for (int i = 0; i < 4; ++i)
-            sum += a.pixel(placeA[0], placeA[1], placeA[2] + group)[i] *
-                   b.pixel(placeB[0], placeB[1], placeB[2] + group)[i];
-    return sum;
+    const ShaderInputs inputs(decoder);
+    inputs.set("SpatialComponentsY", SpatialComponentsY);
+    inputs.set("SpatialComponentsU", SpatialComponentsU);
+    inputs.set("SpatialComponentsV", SpatialComponentsV);
+    inputs.set("m33_yuv2rgb", m33_yuv2rgb);
+    SynthMap = {};
+    if (hasTiles)
+        inputs.set("SynthMap", SynthMap);
+    sizePixel = {decoder.getWidthPixel(), decoder.getHeightPixel()};
+    char name[64];
+    isSqrtY = decoder.getBtfRepresentationVariant(name, sizeof name) && std::string_view(name) == "SqrtY";
+
+    decoder.getBtfRepresentationType(name, sizeof name);
+    if (std::string_view(name) == "org.zelmd.Dfmf") {
+        inputs.set("AngularIplIndicesWeightsLightView", AngularIplIndicesWeightsLightView);
+        inputs.set("AngularComponentsBdiY", AngularComponentsBdiY);
+        inputs.set("AngularComponentsBdiU", AngularComponentsBdiU);
+        inputs.set("AngularComponentsBdiV", AngularComponentsBdiV);
+        inputs.set("i_num_components", i_num_components);
+    } else {
+        inputs.set("AngularIplLookupWeights", AngularIplLookupWeights);
+        inputs.set("AngularComponentsY", AngularComponentsY);
+        inputs.set("AngularComponentsU", AngularComponentsU);
+        inputs.set("AngularComponentsV", AngularComponentsV);
+        inputs.set("i_num_view_factors", i_num_view_factors);
+    }
 }
 
-constexpr const char* kSpatial[] = {"SpatialComponentsY", "SpatialComponentsU", "SpatialComponentsV"};
-constexpr const char* kAngular[] = {"AngularComponentsY", "AngularComponentsU", "AngularComponentsV"};
-constexpr const char* kRawAngular[] = {"AngularComponentsBdiY", "AngularComponentsBdiU",
-                                       "AngularComponentsBdiV"};
-
-struct Texel
+/// Of a point on the disk with the radius 1.
+vec3 directionOf(vec2 point)
 {
-    uint64_t x, y, tile;
-};
-
-Color shadeDfmf(const Shader& shader, const Texel& texel, DiskPoint light, DiskPoint view)
-{
-    const Texture& table = shader.textures.at("AngularIplIndicesWeightsLightView");
-    const auto lights = Shader::lookUp(table, light, kNumLights, {0, 0}, {0, 1});
-    const auto views = Shader::lookUp(table, view, kNumViews, {0, 2}, {0, 3});
-    Color sum{};
-    for (int i = 0; i < 3; ++i)
-        for (int j = 0; j < 3; ++j) {
-            Color channels;
-            for (int channel = 0; channel < 3; ++channel) {
-                const Texture& angular = shader.textures.at(kRawAngular[channel]);
-                const uint64_t numLayers =
-                    channel == 0 ? static_cast<uint64_t>(shader.number("i_num_components") / 4) : 1;
-                channels[channel] = multiply(
-                    angular,
-                    {static_cast<uint64_t>(lights.indices[j]), static_cast<uint64_t>(views.indices[i]), 0},
-                    shader.textures.at(kSpatial[channel]), {texel.x, texel.y, texel.tile * numLayers},
-                    angular.depth());
-            }
-            if (shader.isSqrtY) {
-                channels[0] *= channels[0];
-                channels[1] *= channels[0];
-                channels[2] *= channels[0];
-            }
-            for (int channel = 0; channel < 3; ++channel)
-                sum[channel] += views.weights[i] * lights.weights[j] * channels[channel];
-        }
-    return shader.toColor(sum);
+    const float z = (1 - dot(point, point)) / (1 + dot(point, point));
+    return {point * (1 + z), z};
 }
 
-Color shadeDpvf(const Shader& shader, const Texel& texel, DiskPoint light, DiskPoint view)
-{
-    const Texture& table = shader.textures.at("AngularIplLookupWeights");
-    const auto views = Shader::lookUp(table, view, kNumViews, {0, 0}, {table.width(), 0});
-    Color sum{};
-    for (int channel = 0; channel < 3; ++channel)
-        for (int i = 0; i < 3; ++i) {
-            const uint64_t numGroups = channel == 0 ? 2 : 1;
-            const uint64_t layer = views.indices[i] * numGroups;
-            sum[channel] +=
-                views.weights[i] *
-                multiply(shader.textures.at(kAngular[channel]),
-                         {static_cast<uint64_t>(light.u * 14), static_cast<uint64_t>(light.v * 14), layer},
-                         shader.textures.at(kSpatial[channel]), {texel.x, texel.y, layer}, numGroups);
-        }
-    return shader.toColor(sum);
-}
-
-Vector3 directionOf(const DiskPoint& point)
-{
-    const float x = 2 * point.u - 1, y = 2 * point.v - 1;
-    const float z = (1 - x * x - y * y) / (1 + x * x + y * y);
-    return {x * (1 + z), y * (1 + z), z};
-}
-
-TEST(BtfTextures, ShadersGetWhatTheCPUDecoderEvaluates)
+TEST(BtfTextures, ShadersDrawByTheHeaderWhatTheCPUDecoderEvaluates)
 {
     // Two by two tiles make a surface of three by three.
-    constexpr int kMap[3][3] = {{0, 1, 2}, {3, 1, 0}, {2, 2, 3}};
-    constexpr uint64_t kTileWidth = kWidth / 2, kTileHeight = kHeight / 2;
+    constexpr int kTileWidth = kWidth / 2, kTileHeight = kHeight / 2;
+    const std::vector<int32_t> map = {0, 1, 2, /**/ 3, 1, 0, /**/ 2, 2, 3};
     const struct
     {
         const char *typeKey, *variant;
         bool hasTiles;
-    } cases[] = {{"Dfmf", "", false}, {"Dfmf", "SqrtY", false}, {"Dfmf", "", true}, {"Dpvf", "", false}};
-    for (const auto& [typeKey, variant, hasTiles] : cases) {
+        const char* origin = "TOP_LEFT";
+    } cases[] = {{"Dfmf", "", false},
+                 {"Dfmf", "SqrtY", false},
+                 {"Dfmf", "", true},
+                 {"Dfmf", "", true, "BOTTOM_LEFT"},
+                 {"Dpvf", "", false}};
+    for (const auto& [typeKey, variant, hasTiles, storedOrigin] : cases) {
         TestBtf btf = makeBtf(typeKey, variant);
+        btf.origin = storedOrigin;
         if (hasTiles) {
             btf.width = 3 * kTileWidth;
             btf.height = 3 * kTileHeight;
@@ -205,55 +147,38 @@ TEST(BtfTextures, ShadersGetWhatTheCPUDecoderEvaluates)
         test::MaterialBuilder material(builder);
         const test::GroupBuilder representation = addBtf(material, btf);
         if (hasTiles) {
-            representation.set("TileWidthPixel", static_cast<int>(kTileWidth))
-                .set("TileHeightPixel", static_cast<int>(kTileHeight))
+            representation.set("TileWidthPixel", kTileWidth)
+                .set("TileHeightPixel", kTileHeight)
                 .set("NumTilesX", 2)
                 .set("NumTilesY", 2);
-            material.group()
-                .group("@Resources/Map", "Data")
-                .set("Data", std::vector<int32_t>(&kMap[0][0], &kMap[0][0] + 9), {3, 3});
+            material.group().group("@Resources/Map", "Data").set("Data", map, {3, 3});
             representation.group("@Resources/SynthLUT", "ResourceLookupOperator")
                 .list("ResourceLocations", {"Map"});
         }
         test::OpenedFile file(builder);
         for (const int origin : {0, 1}) {
-            SCOPED_TRACE(std::string(typeKey) + variant + (hasTiles ? " tiles" : "") + ", origin " +
-                         std::to_string(origin));
+            SCOPED_TRACE(std::string(typeKey) + variant + (hasTiles ? " tiles " : " ") + storedOrigin +
+                         ", origin " + std::to_string(origin));
             const Owned<CPUDecoder> evaluator(CPUDecoder::create(firstRepresentation(file), "XYZ,E", origin));
             const Owned<TextureDecoder> decoder(
                 TextureDecoder::create(firstRepresentation(file), "XYZ,E", origin, 0));
             ASSERT_TRUE(evaluator && decoder);
-            const Shader shader(*decoder);
+            setUniforms(*decoder, hasTiles);
+            textureOrigin = storedOrigin == std::string_view("TOP_LEFT") ? origin : 1 - origin;
 
             std::mt19937 random(1);
+            const auto draw = [&](int count) { return static_cast<int>(random() % count); };
             for (int i = 0; i < 200; ++i) {
-                const int x = static_cast<int>(random() % btf.width),
-                          y = static_cast<int>(random() % btf.height);
-                const DiskPoint view{0.2f + static_cast<float>(random() % 1000) * 0.0006f,
-                                     0.2f + static_cast<float>(random() % 1000) * 0.0006f};
-                // The lights that the textures hold. Other cells' centres lie between two of the finer table.
-                const int cells[] = {4, 5, 6, 7, 8, 9};
-                const DiskPoint light{(cells[random() % 6] + 0.5f) / 14, (cells[random() % 6] + 0.5f) / 14};
-
-                Texel texel{static_cast<uint64_t>(x), static_cast<uint64_t>(y), 0};
-                if (hasTiles) {
-                    const uint64_t row = texel.y / kTileHeight;
-                    texel = {x % kTileWidth, y % kTileHeight,
-                             static_cast<uint64_t>(kMap[origin == 0 ? row : 2 - row][x / kTileWidth])};
-                }
-                const Color shaded = btf.typeKey == "Dfmf" ? shadeDfmf(shader, texel, light, view)
-                                                           : shadeDpvf(shader, texel, light, view);
-
-                // Evaluation centres texels on their corners.
-                const float position[] = {(static_cast<float>(x) + 0.25f) / btf.width,
-                                          (static_cast<float>(y) + (origin == 0 ? 0.25f : 0.75f)) /
-                                              btf.height};
-                const Vector3 toLight = directionOf(light), toView = directionOf(view);
-                Color color;
-                evaluator->eval(color.data(), nullptr, &toLight.x, &toView.x, position);
+                // Lights that the textures of a Dpvf hold. Between them, these are blended.
+                const vec3 light = directionOf(vec2(2 * draw(6) - 5, 2 * draw(6) - 5) / 14);
+                const vec3 view = directionOf(vec2(draw(1000) - 500, draw(1000) - 500) / 830);
+                const vec2 place((draw(4000) + 0.3f) / 1000, (draw(4000) + 0.3f) / 1000);
+                vec3 expected;
+                evaluator->eval(&expected.x, nullptr, &light.x, &view.x, &place.x);
+                const vec3 color = (btf.typeKey == "Dfmf" ? reflectDfmf : reflectDpvf)(light, view, place);
                 for (int c = 0; c < 3; ++c)
-                    ASSERT_NEAR(shaded[c], color[c], 0.004f * std::max(1.0f, std::abs(color[c])))
-                        << "channel " << c << " of " << x << ", " << y;
+                    ASSERT_NEAR(color[c], expected[c], 0.004f * std::max(1.0f, std::abs(expected[c])))
+                        << "channel " << c << " at " << place.x << ", " << place.y;
             }
         }
     }
@@ -337,4 +262,4 @@ TEST(BtfTextures, ComeFromTheFactorsOfACPUDecoderToo)
 }
 
 } // namespace
-} // namespace zel::interface
+} // namespace zel::interface::factorized_btf

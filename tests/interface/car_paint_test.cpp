@@ -3,24 +3,39 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <random>
 
 #include <gtest/gtest.h>
 
-#include "decode/carpaint2/brdf_evaluation.h"
-#include "decode/carpaint2/flake_evaluation.h"
 #include "interface/owned.h"
 #include "interface/shader_inputs.h"
 #include "support/car_paint.h"
 #include "support/opened_file.h"
 
-namespace zel::interface {
-namespace {
+namespace zel::interface::car_paint {
 
-using namespace decode::carpaint2;
+using namespace test::glsl;
 using test::MaterialBuilder;
 using test::TestTexture;
+
+struct Coat;
+/// What a shader chooses by its #defines.
+struct ModelFunctions
+{
+    float (*highlight)(vec3, vec3, vec3, vec2);
+    Coat (*coat)(vec3, vec3, vec3, float); ///< null without a coat
+};
+ModelFunctions chosen;
+#define HIGHLIGHT chosen.highlight
+#define FRESNEL Schlick1994
+#define COMPENSATION Dassault2019
+#define SURFACE reflectSurface
+#define COAT chosen.coat
+#include "shading_code.h"
+
+#include "car_paint_code.h"
+
+namespace {
 
 std::vector<float> draw(std::mt19937& random, size_t count)
 {
@@ -29,18 +44,48 @@ std::vector<float> draw(std::mt19937& random, size_t count)
     return values;
 }
 
-/// Two lobes below glass, and flakes for three of eight flake angles at two of four incidences.
-void addPaint(MaterialBuilder& material)
+struct PaintCase
+{
+    const char* name;
+    const char* model;
+    ModelFunctions functions;
+    int numThetaI;
+    const char* flakeOrigin;
+};
+const PaintCase kPaints[] = {
+    {"GGX below glass",
+     "GGXSpecularModel",
+     {GGXWalter2007, RefractiveDiracNoSolidAngleCompression},
+     4,
+     "TOP_LEFT"},
+    {"Cook-Torrance below a thin coat",
+     "CookTorranceSpecularModel",
+     {CookTorrance, NonRefractiveDirac},
+     8,
+     "TOP_LEFT"},
+    {"GGX without a coat", "GGXSpecularModel", {GGXWalter2007, nullptr}, 8, "BOTTOM_LEFT"},
+};
+
+/// Two lobes, and flakes for three of eight flake angles at two of the incidences.
+void addPaint(MaterialBuilder& material, const PaintCase& paintCase)
 {
     std::mt19937 random(1);
-    const auto paint = test::addCarPaint(material, "GGXSpecularModel", true);
-    material.set(paint.whole, "IOR", {.values = {1.5f}});
+    const auto paint = test::addCarPaint(material, paintCase.model, paintCase.functions.coat);
+    if (paintCase.functions.coat) {
+        material.set(paint.whole, "IOR", {.values = {1.5f}});
+        paint.whole.set("NoRefraction", paintCase.functions.coat == NonRefractiveDirac);
+    }
     material.set(paint.table, "Data",
                  {.width = 4, .height = 3, .values = draw(random, 36), .sizeMM = 8, .colorSpec = "sRGB,E"});
     material.set(paint.diffuse, "Color", {.values = {0.25f}});
-    material.setEach(paint.specular, "Color", {{.values = {0.5f}}, {.values = {1}}});
-    material.setEach(paint.specular, "Lobes", {{.values = {0.25f}}, {.values = {0.5f}}});
-    material.setEach(paint.specular, "Fresnel", {{.values = {0.25f}}, {.values = {0.125f}}});
+    if (paintCase.functions.highlight == CookTorrance) {
+        material.setEach(paint.specular, "Lobes",
+                         {{.values = {0.5f, 0.25f, 0.25f}}, {.values = {1, 0.5f, 0.125f}}});
+    } else {
+        material.setEach(paint.specular, "Color", {{.values = {0.5f}}, {.values = {1}}});
+        material.setEach(paint.specular, "Lobes", {{.values = {0.25f}}, {.values = {0.5f}}});
+        material.setEach(paint.specular, "Fresnel", {{.values = {0.25f}}, {.values = {0.125f}}});
+    }
     std::vector<TestTexture> patches;
     for (int i = 0; i < 3; ++i)
         patches.push_back({.width = 8,
@@ -48,107 +93,83 @@ void addPaint(MaterialBuilder& material)
                            .values = draw(random, 96),
                            .sizeMM = 8,
                            .colorSpec = "sRGB,E",
-                           .origin = "TOP_LEFT"});
+                           .origin = paintCase.flakeOrigin});
     const auto flakes = test::addFlakes(material, paint, 8, {2, 0, 1, /**/ 1, -1, -1}, 2, patches);
-    flakes.set("NumThetaI", 4);
+    flakes.set("NumThetaI", paintCase.numThetaI);
 }
 
-/// A paint as a shader finds it.
-class ShaderPaint : public ShaderInputs
+/// `tilt` and `turn` are between 0 and 1.
+vec3 directionOf(float tilt, float turn)
 {
-public:
-    explicit ShaderPaint(const TextureDecoder& decoder) : ShaderInputs(decoder)
-    {
-        paint.model = CarPaintBRDF::Model::GGX;
-        paint.diffuse = read<float>("CT_diffuse").at(0);
-        const auto coefficients = read<float>("CT_coeffs"), f0s = read<float>("CT_F0s"),
-                   roughnesses = read<float>("CT_spreads");
-        for (size_t i = 0; i < coefficients.size(); ++i)
-            paint.lobes.push_back({coefficients[i], roughnesses[i], f0s[i]});
-        paint.colorTable = readTexture(0);
-        const base::Texture<float> patches = readTexture(1);
-        paint.flakes.patches = {patches.width(), patches.height(), patches.depth(), patches.channels()};
-        base::convertFloatToHalf(patches.data(), paint.flakes.patches.data(), patches.numValues());
-        paint.flakes.numThetaF = read<int32_t>("num_thetaF").at(0);
-        paint.flakes.numThetaI = read<int32_t>("num_thetaI").at(0);
-        paint.flakes.table.resize(patches.depth());
-        std::iota(paint.flakes.table.begin(), paint.flakes.table.end(), 0);
-        const auto starts = read<int32_t>("thetaFI_sliceLUT");
-        paint.flakes.rowStarts.assign(starts.begin(), starts.begin() + read<int32_t>("max_thetaI").at(0) + 1);
-        ior = read<float>("IOR").at(0);
-    }
+    return {std::sin(1.5f * tilt) * std::cos(6.0f * turn), std::sin(1.5f * tilt) * std::sin(6.0f * turn),
+            std::cos(1.5f * tilt)};
+}
 
-    CarPaintBRDF paint;
-    float ior;
-};
-
-TEST(CarPaint, ShadersGetWhatTheCPUDecoderEvaluates)
+void setUniforms(const TextureDecoder& decoder)
 {
-    test::ZelFileBuilder builder;
-    MaterialBuilder material(builder);
-    addPaint(material);
-    test::OpenedFile file(builder, true);
-    auto* representation = firstRepresentation(file);
-    const auto glass =
-        brdf::createClearCoatTransmissionModel(base::TransmissionModelType::RefractiveDirac,
-                                               base::TransmissionModelVariant::NoSolidAngleCompression);
+    const ShaderInputs inputs(decoder);
+    inputs.set("IOR", IOR);
+    inputs.set("CT_diffuse", CT_diffuse);
+    inputs.set("CT_coeffs", CT_coeffs);
+    inputs.set("CT_spreads", CT_spreads);
+    inputs.set("CT_F0s", CT_F0s);
+    inputs.set("num_thetaF", num_thetaF);
+    inputs.set("num_thetaI", num_thetaI);
+    inputs.set("max_thetaI", max_thetaI);
+    inputs.set("thetaFI_sliceLUT", thetaFI_sliceLUT);
+    inputs.set("BRDFcolors", BRDFcolors);
+    inputs.set("BTFflakes", BTFflakes);
+}
 
-    for (const char* colorSpace : {"sRGB,E", "XYZ,E"})
-        for (const int origin : {0, 1}) {
-            SCOPED_TRACE(std::string(colorSpace) + ", origin " + std::to_string(origin));
-            const Owned<CPUDecoder> evaluating(CPUDecoder::create(representation, colorSpace, origin));
-            const Owned<TextureDecoder> textures(
-                TextureDecoder::create(representation, colorSpace, origin, 0));
-            ASSERT_TRUE(evaluating && textures);
-            EXPECT_EQ(textures->getNumTextures(), 3);
-            EXPECT_TRUE(textures->hasFlakes());
-            EXPECT_TRUE(textures->hasClearCoat());
-            const ShaderPaint shader(*textures);
+TEST(CarPaint, ShadersDrawByTheHeaderWhatTheCPUDecoderEvaluates)
+{
+    for (const PaintCase& paint : kPaints) {
+        test::ZelFileBuilder builder;
+        MaterialBuilder material(builder);
+        addPaint(material, paint);
+        test::OpenedFile file(builder, true);
+        chosen = paint.functions;
+        for (const char* colorSpace : {"sRGB,E", "XYZ,E"})
+            for (const int origin : {0, 1}) {
+                SCOPED_TRACE(std::string(paint.name) + ", " + colorSpace + ", origin " +
+                             std::to_string(origin));
+                const Owned<CPUDecoder> evaluating(
+                    CPUDecoder::create(firstRepresentation(file), colorSpace, origin));
+                const Owned<TextureDecoder> textures(
+                    TextureDecoder::create(firstRepresentation(file), colorSpace, origin, 0));
+                ASSERT_TRUE(evaluating && textures);
+                EXPECT_EQ(textures->getNumTextures(), paint.functions.coat ? 3 : 2);
+                EXPECT_TRUE(textures->hasFlakes());
+                EXPECT_EQ(textures->hasClearCoat(), paint.functions.coat != nullptr);
+                setUniforms(*textures);
+                textureOrigin = paint.flakeOrigin == std::string("TOP_LEFT") ? origin : 1 - origin;
 
-            std::mt19937 random(2);
-            for (int i = 0; i < 200; ++i) {
-                const auto values = draw(random, 6);
-                const auto directionOf = [](float tilt, float turn) {
-                    return Vector3{std::sin(1.5f * tilt) * std::cos(6.0f * turn),
-                                   std::sin(1.5f * tilt) * std::sin(6.0f * turn), std::cos(1.5f * tilt)};
-                };
-                const Vector3 light = directionOf(values[0], values[1]);
-                const Vector3 view = directionOf(values[2], values[3]);
-                const float position[] = {8 * values[4] - 4 + 0.003f, 8 * values[5] - 4 + 0.003f};
-                float expected[3], color[3], flakes[3];
-                evaluating->eval(expected, nullptr, &light.x, &view.x, position);
-
-                const InnerDirections inner = enterCoat({{0, 0, 1}, shader.ior, glass.get()}, light, view);
-                evalCpa2Brdf(shader.paint, inner, 1, color, 3u);
-                if (origin == 0) {
-                    evalFlakeBtf(shader.paint.flakes, inner, position[0], position[1], flakes, 3u);
-                } else {
-                    // The rows as they are stored, and the position counted from there.
-                    CarPaintFlakeData upright = shader.paint.flakes;
-                    const auto& patches = shader.paint.flakes.patches;
-                    for (uint64_t slice = 0; slice < patches.depth(); ++slice)
-                        for (uint64_t y = 0; y < patches.height(); ++y)
-                            std::copy_n(patches.pixel(0, patches.height() - 1 - y, slice),
-                                        patches.width() * patches.channels(),
-                                        upright.patches.pixel(0, y, slice));
-                    evalFlakeBtf(upright, inner, position[0], -position[1], flakes, 3u);
+                std::mt19937 random(2);
+                for (int i = 0; i < 200; ++i) {
+                    const auto values = draw(random, 6);
+                    const vec3 light = directionOf(values[0], values[1]);
+                    const vec3 view = directionOf(values[2], values[3]);
+                    const vec2 place(8 * values[4] - 4 + 0.003f, 8 * values[5] - 4 + 0.003f);
+                    vec3 expected;
+                    evaluating->eval(&expected.x, nullptr, &light.x, &view.x, &place.x);
+                    const vec3 color = reflectLight(light, view, vec3(0, 0, 1), place, 0);
+                    for (int c = 0; c < 3; ++c)
+                        EXPECT_NEAR(color[c], expected[c], 2e-3f * (1 + expected[c])) << i;
                 }
-                for (int c = 0; c < 3; ++c)
-                    EXPECT_NEAR(color[c] + flakes[c], expected[c], 2e-3f * (1 + expected[c])) << i;
             }
-        }
+    }
 }
 
 TEST(CarPaint, LevelsOfFlakesAreBlurred)
 {
     test::ZelFileBuilder builder;
     MaterialBuilder material(builder);
-    addPaint(material);
+    addPaint(material, kPaints[0]);
     test::OpenedFile file(builder, true);
     const Owned<TextureDecoder> textures(TextureDecoder::create(firstRepresentation(file), "sRGB,E", 0, 0));
     ASSERT_TRUE(textures);
     ASSERT_EQ(textures->getTextureNumMipLevels(1), 2); // 8 x 4 and 4 x 2 texels
-    const ShaderPaint shader(*textures);
+    const ShaderInputs shader(*textures);
     const base::Texture<float> full = shader.readTexture(1), half = shader.readTexture(1, 1);
     float sum = 0;
     const auto weightOf = [](int i, int j) { return std::exp(-2.0f * static_cast<float>(i * i + j * j)); };
@@ -167,4 +188,4 @@ TEST(CarPaint, LevelsOfFlakesAreBlurred)
 }
 
 } // namespace
-} // namespace zel::interface
+} // namespace zel::interface::car_paint

@@ -7,23 +7,31 @@
 
 #include <gtest/gtest.h>
 
-#include "decode/carpaint/brdf_evaluation.h"
-#include "decode/carpaint/flake_evaluation.h"
 #include "interface/decoded_textures.h"
 #include "interface/shader_inputs.h"
 #include "support/car_paint.h"
 #include "support/opened_file.h"
 
-namespace zel::interface {
-namespace {
+namespace zel::interface::first_car_paint {
 
-using namespace decode::carpaint;
+using namespace test::glsl;
+
+#define HIGHLIGHT CookTorrance
+#define FRESNEL Schlick1994
+#define COMPENSATION Dassault2019
+#define SURFACE reflectSurface
+#define COAT RefractiveDiracNoSolidAngleCompression
+#include "shading_code.h"
+
+#include "first_car_paint_code.h"
+
+namespace {
 
 class FirstCarPaint : public testing::Test
 {
 protected:
     float draw() { return static_cast<float>(random_() % 256) / 256; }
-    Vector3 drawDirection()
+    vec3 drawDirection()
     {
         const float tilt = 1.5f * draw(), turn = 6 * draw();
         return {std::sin(tilt) * std::cos(turn), std::sin(tilt) * std::sin(turn), std::cos(tilt)};
@@ -56,16 +64,18 @@ protected:
             .set("Patches", patches, {5, 2, 4, 3})
             .set("SynthSize", {3, 2})
             .set("SynthMap", map);
-        const auto presets = material_.group()
-                                 .group("@Melidus", "Collection<MelidusTool>")
-                                 .group("melidus.edit", "MelidusEdit");
-        presets.group("Presets", "Collection<Preset>")
-            .set("DefaultPreset", "Rougher")
-            .group("Rougher", "Preset")
-            .set("Rough_Scale", 1.25f)
-            .set("Spatial_Scale", 2.0f)
-            .set("BRDF_Scale", 0.5f)
-            .set("Flake_Scale", 0.75f);
+        addPreset().set("Spatial_Scale", 2.0f).set("BRDF_Scale", 0.5f).set("Flake_Scale", 0.75f);
+    }
+
+    /// With what somebody has changed in a material editor.
+    test::GroupBuilder addPreset()
+    {
+        return material_.group()
+            .group("@Melidus", "Collection<MelidusTool>")
+            .group("melidus.edit", "MelidusEdit")
+            .group("Presets", "Collection<Preset>")
+            .set("DefaultPreset", "Edited")
+            .group("Edited", "Preset");
     }
 
     test::ZelFileBuilder builder_;
@@ -75,78 +85,30 @@ private:
     std::mt19937 random_{1};
 };
 
-/// The patches of the atlas, counted by their cells, and the rest as texture_decoder.h tells shaders to read
-/// it.
-FlakeBtf readFlakes(const ShaderInputs& shader)
+void setUniforms(const TextureDecoder& decoder)
 {
-    FlakeBtf flakes;
-    flakes.views.resize(shader.read<int32_t>("btf_num_view_dirs").at(0));
-    flakes.lights.resize(shader.read<int32_t>("btf_num_light_dirs").at(0));
-    flakes.viewPolarAngles = {0, 2 * std::atan(2 * shader.read<float>("btf_view_parab_dist").at(0))};
-    flakes.roughScale = shader.read<float>("btf_rough_scale").at(0);
-    flakes.spatialScale = shader.read<float>("btf_spatial_scale").at(0);
-
-    const base::Texture<float> atlas = shader.readTexture(1);
-    const std::vector<int32_t> patchSize = shader.read<int32_t>("btf_patch_size");
-    const uint64_t width = patchSize.at(0), height = patchSize.at(1);
-    const uint64_t numColumns = atlas.width() / width, numRows = atlas.height() / height;
-    flakes.patches = {width, height, numColumns * numRows, 3};
-    for (uint64_t y = 0; y < numRows * height; ++y)
-        for (uint64_t x = 0; x < numColumns * width; ++x)
-            std::copy_n(atlas.pixel(x, y), 3,
-                        flakes.patches.pixel(x % width, y % height, y / height * numColumns + x / width));
-
-    const base::Texture<float> map = shader.readTexture(2, 0, 6);
-    const std::vector<int32_t> tiles = shader.read<int32_t>("btf_synth_size");
-    flakes.synthTilesX = tiles.at(0);
-    flakes.synthTilesY = tiles.at(1);
-    const uint64_t numTiles = flakes.synthTilesX * flakes.synthTilesY;
-    for (uint64_t i = 0; i < flakes.views.size() * flakes.lights.size(); ++i) {
-        flakes.synthEntries.push_back(flakes.synthMap.size());
-        for (uint64_t tile = 0; tile < numTiles; ++tile) {
-            const float* cell = map.pixel(i % map.width(), i / map.width() * numTiles + tile);
-            flakes.synthMap.push_back(static_cast<int32_t>(std::lround(255 * cell[0])) +
-                                      static_cast<int32_t>(numColumns) *
-                                          static_cast<int32_t>(std::lround(255 * cell[1])));
-        }
-    }
-
-    const base::Texture<float> cells = shader.readTexture(3);
-    const auto size = static_cast<int32_t>(cells.width());
-    decode::HemisphereLerpLUT table{.resolution = size};
-    for (int32_t y = 0; y < size; ++y) {
-        table.rows.push_back({0, size, y * size});
-        for (int32_t x = 0; x < size; ++x) {
-            const float *indices = cells.pixel(x, y), *weights = cells.pixel(x, y + size);
-            table.records.push_back({{static_cast<int32_t>(indices[0]), static_cast<int32_t>(indices[1]),
-                                      static_cast<int32_t>(indices[2])},
-                                     {weights[0], weights[1], weights[2]}});
-        }
-    }
-    flakes.lightLut = std::make_shared<const decode::HemisphereLerpLUT>(std::move(table));
-    return flakes;
+    const ShaderInputs inputs(decoder);
+    inputs.set("IOR", IOR);
+    inputs.set("CT_diffuse", CT_diffuse);
+    inputs.set("CT_coeffs", CT_coeffs);
+    inputs.set("CT_spreads", CT_spreads);
+    inputs.set("CT_F0s", CT_F0s);
+    inputs.set("btf_patch_size", btf_patch_size);
+    inputs.set("btf_synth_size", btf_synth_size);
+    inputs.set("btf_num_light_dirs", btf_num_light_dirs);
+    inputs.set("btf_num_view_dirs", btf_num_view_dirs);
+    inputs.set("brdf_scale", brdf_scale);
+    inputs.set("flake_scale", flake_scale);
+    inputs.set("btf_spatial_scale", btf_spatial_scale);
+    inputs.set("btf_view_parab_dist", btf_view_parab_dist);
+    inputs.set("BRDFcolors", BRDFcolors);
+    inputs.set("BTFpatches", BTFpatches);
+    inputs.set("BTFsynth", BTFsynth);
+    inputs.set("BTFLightIndicesAndWeights", BTFLightIndicesAndWeights);
+    textureOrigin = decoder.getTargetTextureOrigin();
 }
 
-CarPaintData readPaint(const ShaderInputs& shader)
-{
-    CarPaintData paint;
-    paint.binderIor = shader.read<float>("IOR").at(0);
-    paint.diffuse = shader.read<float>("CT_diffuse").at(0);
-    const auto coefficients = shader.read<float>("CT_coeffs"), spreads = shader.read<float>("CT_spreads"),
-               f0s = shader.read<float>("CT_F0s");
-    for (size_t i = 0; i < coefficients.size(); ++i)
-        paint.lobes.push_back({coefficients[i], spreads[i], f0s[i]});
-    const base::Texture<float> colors = shader.readTexture(0);
-    paint.table = {colors.depth(), colors.height(), colors.width(), 3};
-    for (uint64_t z = 0; z < colors.depth(); ++z)
-        for (uint64_t y = 0; y < colors.height(); ++y)
-            for (uint64_t x = 0; x < colors.width(); ++x)
-                std::copy_n(colors.pixel(x, y, z), 3, paint.table.pixel(z, y, x));
-    paint.flakes = readFlakes(shader);
-    return paint;
-}
-
-TEST_F(FirstCarPaint, GivesShadersWhatTheCPUDecoderEvaluates)
+TEST_F(FirstCarPaint, IsDrawnByTheHeaderAsTheCPUDecoderEvaluatesIt)
 {
     addPaint();
     test::OpenedFile file(builder_, true);
@@ -161,25 +123,28 @@ TEST_F(FirstCarPaint, GivesShadersWhatTheCPUDecoderEvaluates)
             EXPECT_TRUE(textures->hasFlakes());
             EXPECT_TRUE(textures->hasClearCoat());
             EXPECT_EQ(textures->getWidthPixel(), 12);
-            const ShaderInputs shader(*textures);
-            const CarPaintData paint = readPaint(shader);
-            const float brdfScale = shader.read<float>("brdf_scale").at(0);
-            const float flakeScale = shader.read<float>("flake_scale").at(0);
+            setUniforms(*textures);
             for (int i = 0; i < 200; ++i) {
-                const Vector3 light = drawDirection(), view = drawDirection();
-                const float position[] = {8 * draw() - 4 + 0.003f, 8 * draw() - 4 + 0.003f};
-                float expected[3];
-                evaluating->eval(expected, nullptr, &light.x, &view.x, position);
-                const auto color = interpolateCarPaintBrdfTable(paint.table, light, view);
-                const float value = evalCpaBrdf(paint, light, view) * brdfScale;
-                const auto flakes = evalFlakeBtf(paint.flakes, light, view, position[0],
-                                                 origin == 0 ? position[1] : -position[1], paint.binderIor);
+                const vec3 light = drawDirection(), view = drawDirection();
+                const vec2 place(8 * draw() - 4 + 0.003f, 8 * draw() - 4 + 0.003f);
+                vec3 expected;
+                evaluating->eval(&expected.x, nullptr, &light.x, &view.x, &place.x);
+                const vec3 color = reflectLight(light, view, place);
                 for (int c = 0; c < 3; ++c)
-                    EXPECT_NEAR(color[c] * value + flakes[c] * flakeScale, expected[c],
-                                2e-3f * (1 + std::abs(expected[c])))
-                        << i;
+                    EXPECT_NEAR(color[c], expected[c], 2e-3f * (1 + std::abs(expected[c]))) << i;
             }
         }
+}
+
+TEST_F(FirstCarPaint, TellsShadersWhetherItWasEdited)
+{
+    test::addFirstCarPaint(material_);
+    addPreset().set("Rough_Scale", 1.25f).set("Hue_Rot", 30.0f);
+    test::OpenedFile file(builder_, true);
+    const Owned<TextureDecoder> textures(TextureDecoder::create(firstRepresentation(file), "sRGB,E", 0, 0));
+    ASSERT_TRUE(textures);
+    EXPECT_EQ(ShaderInputs(*textures).read<float>("btf_rough_scale"), std::vector{1.25f});
+    EXPECT_EQ(ShaderInputs(*textures).read<float>("hue_rot"), std::vector{30.0f});
 }
 
 TEST_F(FirstCarPaint, HasBlackTexturesInPlaceOfFlakes)
@@ -203,4 +168,4 @@ TEST_F(FirstCarPaint, HasBlackTexturesInPlaceOfFlakes)
 }
 
 } // namespace
-} // namespace zel::interface
+} // namespace zel::interface::first_car_paint

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -8,12 +10,13 @@
 #include <zel/decoding/texture_decoder.h>
 
 #include "base/image.h"
+#include "support/glsl_textures.h"
 
 namespace zel::interface {
 
 using decoding::v1_9::TextureDecoder;
 
-/// What a shader is given, as a test puts it into the engine's formulas again.
+/// What a shader is given by a decoder.
 class ShaderInputs
 {
 public:
@@ -46,7 +49,50 @@ public:
         return texture;
     }
 
+    /// Sets a uniform to the property of its name: a number, a vector, a matrix, or an array with room for as
+    /// many numbers or more.
+    template <class Uniform>
+    void set(const char* name, Uniform& value) const
+    {
+        const std::vector<int32_t> numbers = read<int32_t>(name); // floats are as large
+        ASSERT_FALSE(numbers.empty()) << name;
+        ASSERT_LE(4 * numbers.size(), sizeof value) << name;
+        const auto* bytes = reinterpret_cast<const char*>(numbers.data());
+        auto* to = reinterpret_cast<char*>(&value);
+        std::fill(std::copy_n(bytes, 4 * numbers.size(), to), to + sizeof value, 0);
+    }
+    void set(const char* name, test::glsl::sampler2D& value) const { setSampler(name, value); }
+    void set(const char* name, test::glsl::sampler2DArray& value) const { setSampler(name, value); }
+    void set(const char* name, test::glsl::sampler3D& value) const { setSampler(name, value); }
+
 private:
+    void setSampler(const std::string& wanted, test::glsl::Sampler& sampler) const
+    {
+        for (int i = 0; i < decoder_.getNumTextures(); ++i) {
+            char name[50];
+            decoder_.getTextureName(i, name, sizeof name);
+            if (name == wanted)
+                return setSampler(i, sampler);
+        }
+        ADD_FAILURE() << "no texture " << wanted;
+    }
+    void setSampler(int texture, test::glsl::Sampler& sampler) const
+    {
+        constexpr int kLinear = 0x2601;
+        int minFilter, magFilter, type;
+        bool isArray;
+        auto& [s, t, r] = sampler.wraps;
+        EXPECT_TRUE(decoder_.getTextureParams(texture, minFilter, magFilter, s, t, r, isArray));
+        sampler.isLinear = magFilter == kLinear;
+
+        auto texels = std::make_shared<test::glsl::Sampler::Texels>();
+        auto& [size, numChannels, values] = *texels;
+        EXPECT_TRUE(decoder_.getTextureSize(texture, 0, size.x, size.y, size.z, numChannels, type));
+        values.resize(static_cast<size_t>(size.x) * size.y * size.z * numChannels);
+        EXPECT_TRUE(decoder_.getTextureData(texture, 0, 4, values.data()));
+        sampler.texels = std::move(texels);
+    }
+
     const TextureDecoder& decoder_;
 };
 

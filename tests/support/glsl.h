@@ -1,11 +1,14 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace zel::test::glsl {
 
 // What shaders are written with, as far as the code in shading.h uses it: that code compiles here too.
+
+#define uniform inline
 
 struct vec2
 {
@@ -14,6 +17,7 @@ struct vec2
     vec2() = default;
     vec2(float x, float y) : x(x), y(y) {}
     explicit vec2(float all) : vec2(all, all) {}
+    explicit vec2(struct vec3 v);
 };
 struct vec3
 {
@@ -22,7 +26,11 @@ struct vec3
     vec3() = default;
     vec3(float x, float y, float z) : x(x), y(y), z(z) {}
     explicit vec3(float all) : vec3(all, all, all) {}
+    vec3(vec2 v, float z) : vec3(v.x, v.y, z) {}
+
+    float operator[](int i) const { return i == 0 ? x : i == 1 ? y : z; }
 };
+inline vec2::vec2(vec3 v) : vec2(v.x, v.y) {}
 
 inline float dot(vec2 a, vec2 b)
 {
@@ -159,7 +167,23 @@ inline float log2(float x)
 {
     return std::log2(x);
 }
-using std::abs, std::acos, std::cos, std::exp, std::sin, std::sqrt;
+inline float mod(float a, float b)
+{
+    return a - b * std::floor(a / b);
+}
+inline vec2 fract(vec2 v)
+{
+    return {v.x - std::floor(v.x), v.y - std::floor(v.y)};
+}
+inline float atan(float x)
+{
+    return std::atan(x);
+}
+inline float atan(float y, float x)
+{
+    return std::atan2(y, x);
+}
+using std::abs, std::acos, std::cos, std::exp, std::floor, std::sin, std::sqrt;
 
 inline vec3 cross(vec3 a, vec3 b)
 {
@@ -173,6 +197,16 @@ inline vec3 refract(vec3 incident, vec3 n, float eta)
 {
     const float cosine = dot(n, incident), k = 1 - eta * eta * (1 - cosine * cosine);
     return k < 0 ? vec3(0) : eta * incident - (eta * cosine + std::sqrt(k)) * n;
+}
+
+/// Three columns, which a host sets one after another.
+struct mat3
+{
+    std::array<vec3, 3> columns;
+};
+inline vec3 operator*(const mat3& m, vec3 v)
+{
+    return m.columns[0] * v.x + m.columns[1] * v.y + m.columns[2] * v.z;
 }
 
 } // namespace zel::test::glsl

@@ -438,99 +438,284 @@
 // }
 // ```
 
+// Car paints and BTFs: what they share
+//
+// Set each `uniform` to the decoder's texture or property of that name. What a material lacks is 0, or black.
+// GLSL ES needs `precision highp` for all samplers. Call no function where l.z or v.z isn't above 0: nothing
+// is reflected there.
+//
+// ```glsl
+// // That of the decoder: 0 or 1. Take the other number for the rare file that has its textures' bottom rows
+// // first.
+// uniform int textureOrigin;
+//
+// // Counts a place from the top left corner, or one from there as the textures do.
+// vec2 fromTop(vec2 place)
+// {
+//     return textureOrigin == 0 ? place : vec2(place.x, -place.y);
+// }
+//
+// // Tables of directions are disks: straight up is their centre, the horizon a circle with the radius 1.
+// vec2 projectToDisk(vec3 w)
+// {
+//     return vec2(w) / (1.0 + w.z);
+// }
+//
+// uniform float IOR, CT_diffuse, CT_coeffs[5], CT_spreads[5], CT_F0s[5];
+//
+// // What a car paint reflects below its coat, without colours. HIGHLIGHT is GGXWalter2007 or CookTorrance.
+// // These end half a degree above the horizon, and those of CPUDecoder don't.
+// float reflectLobes(vec3 l, vec3 v)
+// {
+//     vec3 h = normalize(l + v);
+//     float sum = CT_diffuse / pi * l.z;
+//     for (int i = 0; i < 5; ++i) {
+//         vec3 reflected = FRESNEL(vec3(CT_coeffs[i]), CT_F0s[i], dot(v, h));
+//         sum += reflected.x * HIGHLIGHT(l, v, h, vec2(CT_spreads[i]));
+//     }
+//     return min(l.z, v.z) <= 0.0 ? 0.0 : sum;
+// }
+// ```
+
 // "CarPaint2": car paints
 //
-// A clear coat with the index IOR leaves l, v and T as above. The paint below it has the normal (0, 0, 1):
+// ```glsl
+// uniform sampler2D BRDFcolors;
+// uniform sampler2DArray BTFflakes;
+// uniform int num_thetaF, num_thetaI, max_thetaI, thetaFI_sliceLUT[64];
 //
-//     float F = acos(nh) / (pi / 2), I = acos(vh) / (pi / 2);
-//     vec3 color = texture(BRDFcolors, vec2(F, I)) * nl * (CT_diffuse / pi + lobes);
+// // Hides that the flakes repeat: every other row of them is moved, and the others are mirrored.
+// vec2 arrangeFlakes(vec2 place)
+// {
+//     if (mod(floor(-place.y), 2.0) == 0.0)
+//         return place + vec2(0.5, 0.0);
+//     bool isFlipped = mod(floor(abs(place.x)), 3.0) == 0.0;
+//     return isFlipped ? vec2(place.x, -place.y) : vec2(-place.x, place.y);
+// }
 //
-// `lobes` is the sum of CT_coeffs[i] * F * S for all i, with F and S as for ordinary materials: SpecularColor
-// is 1, Fresnel is CT_F0s[i], and a and b are CT_spreads[i]. Flakes are added. p is a place in their texture:
+// // Angles that share their flakes show other parts of them.
+// vec2 shiftFlakes(int row)
+// {
+//     float i = float(row % 45);
+//     return vec2(0.2337 + 0.28125 * i - 0.03045 * i * i, 0.8823 + 0.2946 * i - 0.0975 * i * i);
+// }
 //
-//     bool even = mod(floor(-p.y), 2) == 0, third = mod(floor(abs(p.x)), 3) == 0;
-//     p = even ? p + vec2(0.5, 0) : third ? vec2(p.x, -p.y) : vec2(-p.x, p.y);
-//     float column = num_thetaF * F, row = num_thetaF * I;
-//     for (int i = int(row); i <= int(row) + 1; ++i)
-//         for (int j = int(column); j <= int(column) + 1; ++j) {
-//             int layer = thetaFI_sliceLUT[i] + j;
-//             if (layer < thetaFI_sliceLUT[i + 1])
-//                 color += (1 - abs(row - i)) * (1 - abs(column - j)) * texture(BTFflakes, vec3(p, layer));
+// // Blends the flakes that were measured at the nearest angles.
+// vec3 reflectFlakes(vec2 angles, vec2 place, float level)
+// {
+//     vec2 position = float(num_thetaF) * angles, arranged = arrangeFlakes(fromTop(place));
+//     bool areShared = num_thetaI < num_thetaF;
+//     vec3 sum = vec3(0.0);
+//     for (int i = int(position.y); i <= int(position.y) + 1; ++i) {
+//         int row = areShared ? i * num_thetaI / num_thetaF : i;
+//         vec2 shown = fromTop(areShared ? arranged + shiftFlakes(i) : arranged);
+//         for (int j = int(position.x); j <= int(position.x) + 1 && row < max_thetaI; ++j) {
+//             int layer = thetaFI_sliceLUT[row] + j;
+//             float share = (1.0 - abs(position.x - float(j))) * (1.0 - abs(position.y - float(i)));
+//             if (layer < thetaFI_sliceLUT[row + 1])
+//                 sum += share * vec3(textureLod(BTFflakes, vec3(shown, float(layer)), level));
 //         }
+//     }
+//     return sum;
+// }
 //
-// Here p.y counts from the top. For the other texture origin, begin with -p.y and read the texture at -p.y.
-// Where num_thetaI is below num_thetaF, the row in thetaFI_sliceLUT is i * num_thetaI / num_thetaF in place
-// of i, and the place in the texture p + shift:
+// // Textures go by two angles in quarter turns: from the normal to the half vector, and from there to l.
+// vec3 reflectPaint(vec3 l, vec3 v, vec2 place, float level)
+// {
+//     vec3 h = normalize(l + v);
+//     vec2 angles = vec2(acos(min(h.z, 1.0)), acos(min(dot(l, h), 1.0))) / (pi / 2.0);
+//     return reflectLobes(l, v) * vec3(texture(BRDFcolors, angles)) + reflectFlakes(angles, place, level);
+// }
 //
-//     int s = i % 45;
-//     vec2 shift = vec2(0.2337 + 0.28125 * s - 0.03045 * s * s, 0.8823 + 0.2946 * s - 0.0975 * s * s);
+// // m is the normal of the coat, with the length 1. The place and the mip level are those in BTFflakes.
+// vec3 reflectLight(vec3 l, vec3 v, vec3 m, vec2 place, float level)
+// {
+//     if (IOR <= 1.0)
+//         return reflectPaint(l, v, place, level);
+//     Coat coat = COAT(l, v, m, IOR);
+//     return coat.share <= 0.0 ? vec3(0.0) : coat.share * reflectPaint(coat.l, coat.v, place, level);
+// }
+// ```
 
 // "CarPaint": car paints of the first generation
 //
-// They are like "CarPaint2" without BTFflakes, but BRDFcolors is read for the l and v above the coat:
+// Set brdf_scale to 0 for the specular variant "CpaTarvik". Somebody may have edited the paint: then hue_rot
+// isn't 0 or btf_rough_scale isn't 1, which this code leaves out.
 //
-//     vec3 a = nh < 1 ? normalize(nh * h - n) : vec3(0, 1, 0), b = cross(h, a);
-//     vec3 place = vec3(acos(nh) * 2, acos(vh) * 2, atan(dot(l, b), dot(l, a)) / 2) / pi;
-//     vec3 size = textureSize(BRDFcolors, 0);
-//     vec3 color = texture(BRDFcolors, (place * (size - vec3(1, 1, 0)) + 0.5) / size);
+// ```glsl
+// uniform sampler3D BRDFcolors;
+// uniform sampler2D BTFpatches, BTFsynth, BTFLightIndicesAndWeights;
+// uniform ivec2 btf_patch_size, btf_synth_size;
+// uniform int btf_num_light_dirs, btf_num_view_dirs;
+// uniform float brdf_scale, flake_scale, btf_spatial_scale, btf_view_parab_dist;
 //
-// The result is multiplied by brdf_scale, and is 0 for the specular variant "CpaTarvik". Where hasFlakes() is
-// true, flakes are added for the l and v above the coat. uv spans the material once, from the top left:
+// // Goes by the half vector, and by where the light is around that.
+// vec3 readColor(vec3 l, vec3 v)
+// {
+//     vec3 h = normalize(l + v), x = abs(h.x) > abs(h.y) ? vec3(-h.z, 0.0, h.x) : vec3(0.0, h.z, -h.y);
+//     if (h.z <= 0.99999)
+//         x = normalize(h.z * h - vec3(0.0, 0.0, 1.0));
+//     float thetaH = acos(min(h.z, 1.0)), thetaD = acos(min(dot(l, h), 1.0));
+//     float phiD = atan(dot(l, cross(h, x)), dot(l, x));
+//     vec3 size = vec3(textureSize(BRDFcolors, 0));
+//     vec3 texel = vec3(2.0 * thetaH, 2.0 * thetaD, 0.5 * phiD) / pi * (size - vec3(1.0, 1.0, 0.0));
+//     return vec3(texture(BRDFcolors, (texel + 0.5) / size));
+// }
 //
-//     vec2 q = mod(uv * btf_spatial_scale, 1) * btf_synth_size, p = fract(q);
-//     int tile = int(q.y) * btf_synth_size.x + int(q.x), tiles = btf_synth_size.x * btf_synth_size.y;
-//     p = tile % 3 == 0 ? p.yx : p;
-//     p.y = tile % 4 == 1 ? p.y : 1 - p.y;
-//     vec2 d = v.z < 1 ? normalize(v.xy) : vec2(1, 0);
-//     vec2 light = vec2(dot(d, l.xy), d.x * l.y - d.y * l.x) / (1 + l.z);
-//     int view = btf_num_view_dirs - 1;
-//     while (view > 0 && angle(view) > acos(v.z))
-//         --view;
-//     float t = (acos(v.z) - angle(view)) / (angle(view + 1) - angle(view));
-//     for (int i = view; i <= view + 1 && i < btf_num_view_dirs; ++i) {
-//         vec2 at = (1 + (i == 0 ? vec2(length(light), 0) : light)) * vec2(0.5, 0.25);
-//         vec3 lights = texture(BTFLightIndicesAndWeights, at);
-//         vec3 weights = texture(BTFLightIndicesAndWeights, at + vec2(0, 0.5)) * g(i == view ? 1 - t : t);
-//         for (int j = 0; j < 3; ++j) {
-//             int n = i * btf_num_light_dirs + int(lights[j]), width = btf_synthtex_size.x;
-//             vec2 cell = 255 * texelFetch(BTFsynth, ivec2(n % width, n / width * tiles + tile), 0).xy;
-//             ivec2 texel = ivec2((cell + p) * btf_patch_size);
-//             color += flake_scale * weights[j] * texelFetch(BTFpatches, texel, 0);
-//         }
+// // The surface is made of tiles, which show patches of flakes. Some have rows and columns swapped, and most
+// // are upside down. Answers the texel of the patch, and as z the number of the tile.
+// ivec3 findTexel(vec2 uv)
+// {
+//     ivec2 texel = ivec2(fract(btf_spatial_scale * fromTop(uv)) * vec2(btf_synth_size * btf_patch_size));
+//     int tile = texel.y / btf_patch_size.y * btf_synth_size.x + texel.x / btf_patch_size.x;
+//     texel = (tile % 3 == 0 ? ivec2(texel.y, texel.x) : texel) % btf_patch_size;
+//     return ivec3(texel.x, tile % 4 == 1 ? texel.y : btf_patch_size.y - 1 - texel.y, tile);
+// }
+//
+// // What a measured view shows, blended from the three measured lights around another one.
+// vec3 readFlakes(int view, vec2 light, ivec3 texel)
+// {
+//     vec2 place = vec2(0.5, 0.25) * (1.0 + light);
+//     vec3 lights = vec3(texture(BTFLightIndicesAndWeights, place));
+//     vec3 weights = vec3(texture(BTFLightIndicesAndWeights, place + vec2(0.0, 0.5))), sum = vec3(0.0);
+//     int width = textureSize(BTFsynth, 0).x;
+//     for (int i = 0; i < 3; ++i) {
+//         int pair = view * btf_num_light_dirs + int(lights[i]);
+//         int row = pair / width * btf_synth_size.x * btf_synth_size.y + texel.z;
+//         ivec2 cell = ivec2(255.0 * vec2(texelFetch(BTFsynth, ivec2(pair % width, row), 0)) + 0.5);
+//         sum += weights[i] * vec3(texelFetch(BTFpatches, cell * btf_patch_size + ivec2(texel), 0));
 //     }
+//     return sum;
+// }
 //
-//     angle(i) = i < btf_num_view_dirs ? 2 * atan(2 * i * btf_view_parab_dist) : pi / 2
-//     g(x) = 1 - pow((exp(-x * x / 2) - 0.60653) / 0.39347, 4)
+// // Measured views lean further in equal steps on the disk. After the last one comes the horizon.
+// float viewAngle(int view)
+// {
+//     return view < btf_num_view_dirs ? 2.0 * atan(2.0 * btf_view_parab_dist * float(view)) : pi / 2.0;
+// }
 //
-// Somebody may have edited the paint: then hue_rot isn't 0 or btf_rough_scale isn't 1, which this leaves out.
+// float viewWeight(float x)
+// {
+//     return 1.0 - pow((exp(-0.5 * x * x) - 0.60653) / 0.39347, 4.0);
+// }
+//
+// vec3 reflectFlakes(vec3 l, vec3 v, vec2 uv)
+// {
+//     float theta = acos(min(v.z, 1.0));
+//     int view = btf_num_view_dirs - 1;
+//     while (view > 0 && viewAngle(view) > theta)
+//         --view;
+//     float t = (theta - viewAngle(view)) / (viewAngle(view + 1) - viewAngle(view));
+//
+//     // Flakes were measured with the view along x.
+//     vec2 x = v.z < 1.0 ? normalize(vec2(v)) : vec2(1.0, 0.0), light = projectToDisk(l);
+//     light = vec2(dot(x, light), x.x * light.y - x.y * light.x);
+//     ivec3 texel = findTexel(uv);
+//     vec3 sum = viewWeight(1.0 - t) * readFlakes(view, view == 0 ? vec2(length(light), 0.0) : light, texel);
+//     return view + 1 < btf_num_view_dirs ? sum + viewWeight(t) * readFlakes(view + 1, light, texel) : sum;
+// }
+//
+// // uv is 1 after the whole material.
+// vec3 reflectLight(vec3 l, vec3 v, vec2 uv)
+// {
+//     Coat coat = COAT(l, v, vec3(0.0, 0.0, 1.0), IOR);
+//     vec3 color = brdf_scale * coat.share * reflectLobes(coat.l, coat.v) * readColor(l, v);
+//     return btf_synth_size.x > 0 ? color + flake_scale * reflectFlakes(l, v, uv) : color;
+// }
+// ```
 
 // "FactorizedBTF": what was measured from many directions, as sums of products
 //
-//     vec2 L = (1 + l.xy / (1 + l.z)) / 2, V = (1 + v.xy / (1 + v.z)) / 2;
+// Here all textures are arrays, even those that the decoder calls none since they have a single layer. Only
+// AngularIplLookupWeights isn't.
 //
-// For the type "org.zelmd.Dfmf", three lights and three views are blended:
+// ```glsl
+// uniform sampler2DArray SpatialComponentsY, SpatialComponentsU, SpatialComponentsV, SynthMap;
+// uniform mat3 m33_yuv2rgb;
+// uniform ivec2 sizePixel; // getWidthPixel() and getHeightPixel()
+// uniform bool isSqrtY;    // the variant is "SqrtY"
 //
-//     vec3 lights = texture(AngularIplIndicesWeightsLightView, vec3(L, 0));
-//     vec3 lightWeights = texture(AngularIplIndicesWeightsLightView, vec3(L, 1));
-//     vec3 views = texture(AngularIplIndicesWeightsLightView, vec3(V, 2));
-//     vec3 viewWeights = texture(AngularIplIndicesWeightsLightView, vec3(V, 3));
+// // The texel that shows at a place, and as z the number of its tile. uv is 1 after the whole material.
+// ivec3 findTexel(vec2 uv)
+// {
+//     ivec2 texel = ivec2(fract(fromTop(uv)) * vec2(sizePixel) + 0.5) % sizePixel;
+//     ivec2 tile = ivec2(textureSize(SpatialComponentsY, 0)), place = texel % tile;
+//     return ivec3(place.x, textureOrigin == 0 ? place.y : tile.y - 1 - place.y,
+//                  int(texelFetch(SynthMap, ivec3(texel / tile, 0), 0).x));
+// }
+//
+// // Each layer has four components.
+// float multiply(sampler2DArray angular, vec3 place, sampler2DArray spatial, ivec3 texel, int numLayers)
+// {
+//     float sum = 0.0;
+//     for (int i = 0; i < numLayers; ++i)
+//         sum += dot(texture(angular, place + vec3(0.0, 0.0, float(i))),
+//                    texelFetch(spatial, texel + ivec3(0, 0, i), 0));
+//     return sum;
+// }
+//
+// vec3 toColor(vec3 yuv)
+// {
+//     return m33_yuv2rgb * (isSqrtY ? yuv.x * yuv.x * vec3(1.0, yuv.y, yuv.z) : yuv);
+// }
+// ```
+//
+// The type "org.zelmd.Dfmf" blends three measured lights and views. CPUDecoder also counts components after
+// the 36th, and up to three that don't fill a layer: textures lack them.
+//
+// ```glsl
+// uniform sampler2DArray AngularIplIndicesWeightsLightView;
+// uniform sampler2DArray AngularComponentsBdiY, AngularComponentsBdiU, AngularComponentsBdiV;
+// uniform int i_num_components;
+//
+// vec3 reflectDfmf(vec3 l, vec3 v, vec2 uv)
+// {
+//     vec2 light = 0.5 + 0.5 * projectToDisk(l), view = 0.5 + 0.5 * projectToDisk(v);
+//     vec3 lights = vec3(texture(AngularIplIndicesWeightsLightView, vec3(light, 0.0)));
+//     vec3 lightWeights = vec3(texture(AngularIplIndicesWeightsLightView, vec3(light, 1.0)));
+//     vec3 views = vec3(texture(AngularIplIndicesWeightsLightView, vec3(view, 2.0)));
+//     vec3 viewWeights = vec3(texture(AngularIplIndicesWeightsLightView, vec3(view, 3.0)));
+//
+//     ivec3 texel = findTexel(uv), texelY = texel * ivec3(1, 1, i_num_components / 4);
+//     int numLayers = textureSize(AngularComponentsBdiY, 0).z;
+//     vec3 sum = vec3(0.0);
 //     for (int i = 0; i < 3; ++i)
 //         for (int j = 0; j < 3; ++j) {
-//             float y = 0; // and likewise u and v, of the textures whose names end in U and V
-//             for (int k = 0; k < layers; ++k) // of AngularComponentsBdiY
-//                 y += dot(texture(AngularComponentsBdiY, vec3(lights[i], views[j], k)),
-//                          texture(SpatialComponentsY, vec3(uv, k)));
-//             vec3 yuv = variant == "SqrtY" ? y * y * vec3(1, u, v) : vec3(y, u, v);
-//             color += lightWeights[i] * viewWeights[j] * m33_yuv2rgb * yuv;
+//             vec3 pair = vec3(lights[i], views[j], 0.0);
+//             vec3 yuv = vec3(multiply(AngularComponentsBdiY, pair, SpatialComponentsY, texelY, numLayers),
+//                             multiply(AngularComponentsBdiU, pair, SpatialComponentsU, texel, 1),
+//                             multiply(AngularComponentsBdiV, pair, SpatialComponentsV, texel, 1));
+//             sum += lightWeights[i] * viewWeights[j] * toColor(yuv);
 //         }
+//     return sum;
+// }
+// ```
 //
-// A SynthMap has the number of a tile for each part of the surface, with the top row first for either texture
-// origin. The spatial textures then have the layers of tile 0, behind them those of tile 1 ...
+// With "org.zelmd.Dpvf", each view has components of its own. The colours are only close to those of
+// CPUDecoder, since the textures have the lights in a coarse grid.
 //
-// For "org.zelmd.Dpvf", only views are blended. Both textures have the layers of view 0, behind them those of
-// view 1 ... The colours are only close to those of CPUDecoder, which knows more lights.
+// ```glsl
+// uniform sampler2D AngularIplLookupWeights;
+// uniform sampler2DArray AngularComponentsY, AngularComponentsU, AngularComponentsV;
+// uniform int i_num_view_factors;
 //
-//     vec3 views = i_num_view_factors * texture(AngularIplLookupWeights, vec2(V.x, V.y / 2));
-//     vec3 viewWeights = texture(AngularIplLookupWeights, vec2(V.x, V.y / 2 + 0.5));
-//     y += dot(texture(AngularComponentsY, vec3(L, int(views[j]) * layers + k)),
-//              texture(SpatialComponentsY, vec3(uv, int(views[j]) * layers + k)));
+// vec3 reflectDpvf(vec3 l, vec3 v, vec2 uv)
+// {
+//     vec2 light = 0.5 + 0.5 * projectToDisk(l), view = vec2(0.5, 0.25) * (1.0 + projectToDisk(v));
+//     vec3 views = float(i_num_view_factors) * vec3(texture(AngularIplLookupWeights, view));
+//     vec3 viewWeights = vec3(texture(AngularIplLookupWeights, view + vec2(0.0, 0.5)));
+//
+//     int numLayers = textureSize(AngularComponentsY, 0).z / i_num_view_factors;
+//     vec3 sum = vec3(0.0);
+//     for (int i = 0; i < 3; ++i) {
+//         int layer = int(views[i]), layerY = layer * numLayers;
+//         ivec3 texel = findTexel(uv) + ivec3(0, 0, layer), texelY = ivec3(ivec2(texel), layerY);
+//         vec3 place = vec3(light, float(layer)), placeY = vec3(light, float(layerY));
+//         vec3 yuv = vec3(multiply(AngularComponentsY, placeY, SpatialComponentsY, texelY, numLayers),
+//                         multiply(AngularComponentsU, place, SpatialComponentsU, texel, 1),
+//                         multiply(AngularComponentsV, place, SpatialComponentsV, texel, 1));
+//         sum += viewWeights[i] * toColor(yuv);
+//     }
+//     return sum;
+// }
+// ```
