@@ -33,6 +33,10 @@ bool writeRepresentationHeader(const ZelRepresentationItem& item, ZelRepresentat
         !node.writeStringDataset("RepresentationDescription",
                                  base::EncodedString::fromWide(item.description)))
         return false;
+    // Nobody may read the version of what a filter gives way to, which was only a part.
+    if (container::isSupportedRepresentationVersion(item.version) &&
+        !container::isSupportedRepresentationVersion(node.getVersion()))
+        node.setVersion(item.version, false, false);
     // Older files name the info in other ways, which stay as they are.
     const std::string info = getNarrowStringParameter(item, "ProcessingInfo");
     return !dynamic_cast<container::ZelProcessingInfoNode*>(container::resolveLink(node, info)) ||

@@ -9,6 +9,7 @@
 #include "container/resource_locations.h"
 #include "container/resource_removal.h"
 #include "container/zel_file.h"
+#include "items/format_version_rules.h"
 #include "items/item_reading.h"
 #include "items/resource_reading.h"
 #include "items/storing/resource_writing.h"
@@ -311,12 +312,13 @@ private:
             raiseVersion(representation);
     }
 
-    /// With all around it. None gets the version of its part, which may be one that no library reads.
+    /// With all around it. None gets the version of its part, which may be one that no library reads, nor one
+    /// below what it needs.
     static void raiseVersion(container::ZelRepresentationNode* representation)
     {
         for (; representation;
              representation = representation->findAncestor<container::ZelRepresentationNode>())
-            if (representation->getVersion() < kFirstWithSharedTextures)
+            if (getEffectiveRepresentationVersion(*representation) < kFirstWithSharedTextures)
                 representation->setVersion(kFirstWithSharedTextures, false, false);
     }
 

@@ -354,6 +354,7 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilterAndComeBack)
     const auto filter = MaterialBuilder(builder).addRepresentation("TransparencyFilter", "SVBRDF");
     filter.set("RepresentationDescription", "Outer")
         .group("@Input", "LambertDiffuseModel")
+        .set("Version", {1, 100, 0}) // which no library reads
         .set("OfAnotherProgram", 7);
     const std::string documents[] = {"org.zelmd.PreviewImages", "org.zelmd.PreviewImageParameters",
                                      "GroupOfAnotherProgram"};
@@ -367,6 +368,7 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilterAndComeBack)
     EXPECT_EQ(describe(*stored), "Diffuse Model Model=Lambert");
     EXPECT_EQ(stored->description, L"Outer");
     EXPECT_EQ(stored->representationClass, RepresentationClass::Svbrdf);
+    EXPECT_TRUE(stored->isVersionSupported());
     EXPECT_TRUE(representationOf(*file_).hasDataset("OfAnotherProgram"));
     EXPECT_TRUE(representationOf(*file_).hasDataset("OfAnotherProgramToo"));
     for (const std::string& document : documents)

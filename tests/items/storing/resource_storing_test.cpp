@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "container/node_walk.h"
+#include "items/format_version_rules.h"
 #include "items/item_reading.h"
 #include "items/made_resource.h"
 #include "nodes/resource_nodes.h"
@@ -367,14 +368,18 @@ TEST(ResourceStoring, MaterialsShareATextureWhereBothFindIt)
             const std::string path = std::string("@Materials/") + material + "/@Representations/0";
             auto& model = file.get<ZelRepresentationNode>(path + "/@Operands/1");
             file.get<ZelRepresentationNode>(path).setVersion({1, 5, 0}, false, false);
-            model.setVersion({1, 100, 0}, false, false); // as that of a variant which no version describes
+            if (material == std::string("Fabric")) // the other one needs that version, too, and states none
+                model.setVersion(kUnsupportedVersion, false, false);
             ZelResourceItem item(resource);
             ASSERT_TRUE(store(item, model, P::SpecularLobes, true,
                               isOneStore || material == std::string("Fabric") ? map : otherMap));
         }
         for (const char* material : {"Fabric", "Silk"}) {
             const std::string path = std::string("@Materials/") + material + "/@Representations/0";
-            const auto read = readRepresentationItem(file.get<ZelRepresentationNode>(path + "/@Operands/1"));
+            const auto& model = file.get<ZelRepresentationNode>(path + "/@Operands/1");
+            EXPECT_EQ(getEffectiveRepresentationVersion(model), kUnsupportedVersion)
+                << "no version is lowered";
+            const auto read = readRepresentationItem(model);
             const ZelResourceItem& lobes = *read->getKeyedChild(P::SpecularLobes);
             EXPECT_EQ(valuesOf(lobes.resource()->loadTexture({})), valuesOf(resource->loadTexture({})));
             EXPECT_EQ(file.get<ZelRepresentationNode>(path).getVersion() == (container::Version{1, 8, 0}),
