@@ -132,6 +132,26 @@ std::vector<Link> listLinks(hid_t group)
     return links;
 }
 
+bool hasSoftLinks(hid_t group)
+{
+    std::vector<ObjectInfo> groups{objectInfo(group, ".")};
+    std::set<ObjectInfo::Id> known{groups.front().id};
+    while (!groups.empty()) {
+        const Hdf5Handle next = openObject(group, groups.back());
+        groups.pop_back();
+        for (const Link& link : listLinks(next)) {
+            if (link.type == H5L_TYPE_SOFT)
+                return true;
+            if (link.type != H5L_TYPE_HARD)
+                continue;
+            const ObjectInfo object = objectInfo(next, link.name);
+            if (object.type == H5O_TYPE_GROUP && known.insert(object.id).second)
+                groups.push_back(object);
+        }
+    }
+    return false;
+}
+
 bool moveLink(hid_t group, const std::string& name, hid_t target, const std::string& newName)
 {
     if (H5Lcopy(group, name.c_str(), target, newName.c_str(), H5P_DEFAULT, H5P_DEFAULT) < 0)

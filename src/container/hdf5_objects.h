@@ -43,6 +43,8 @@ Hdf5Handle openObject(hid_t location, const ObjectInfo& object);
 
 /// The links of a group in the bytes' order of their names.
 std::vector<Link> listLinks(hid_t group);
+/// Whether a link of the group, or of one below it, is soft. Throws like requireHdf5.
+bool hasSoftLinks(hid_t group);
 
 /// Whether the link could get that place, which must be free. H5Lmove would crash once the link by which one
 /// of the groups was opened is gone, though others lead there.

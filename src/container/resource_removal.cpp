@@ -37,7 +37,9 @@ public:
             addSoftLinks(node);
             const auto* other = dynamic_cast<const ZelMaterialNode*>(&node);
             if (other && other->id() != material.id()) {
-                if (auto* resources = other->findResources())
+                auto* resources =
+                    material.file()->mayHaveLinkedResources() ? other->findResources() : nullptr;
+                if (resources)
                     walkNodes(*resources, [&](const ZelBaseNode& resource) {
                         addSoftLinks(resource);
                         return true;

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -73,6 +74,9 @@ public:
 
     /// Which of its nodes hold values that are in memory.
     HeldValues& heldValues() { return heldValues_; }
+    /// Whether materials may have resources by soft links. Nobody makes such links while the file is open, so
+    /// what thousands of materials hold is looked through only once.
+    bool mayHaveLinkedResources();
     /// How often somebody was about to write to the node's group, or to one below it.
     uint64_t countWrites(const ZelBaseNode& node) const;
 
@@ -94,6 +98,7 @@ private:
     ZelRegularNode* root_ = nullptr;
     std::map<std::string, std::shared_ptr<const ColorSpecCacheEntry>> colorSpecs_;
     HeldValues heldValues_;
+    std::optional<bool> mayHaveLinkedResources_;
 
     // Closed from the last to the first.
     FileLock lock_;
