@@ -69,14 +69,19 @@ TEST_F(GroupValuesWriting, LargeArraysAreOneCompressedChunk)
 
 TEST_F(GroupValuesWriting, Hdf5ReadsLargeArraysWhetherOrNotTheyCanBeCompressed)
 {
-    std::vector<uint32_t> steps(10'000), noise(steps.size()), read(steps.size());
-    std::iota(steps.begin(), steps.end(), 0);
-    std::ranges::generate(noise, std::mt19937());
-    for (const auto& numbers : {steps, noise, steps}) { // each in the place of the one before
-        ASSERT_TRUE(values.writeDataset("numbers", numbers.data(), {{100, 100}}));
-        H5Dread(dataset("numbers"), H5T_NATIVE_UINT32, H5S_ALL, H5S_ALL, H5P_DEFAULT, read.data());
-        EXPECT_EQ(read, numbers);
-    }
+    const auto expectSameNumbers = [&]<class Number>(Number, hid_t type) {
+        std::vector<Number> steps(40'000), noise(steps.size()), read(steps.size());
+        std::iota(steps.begin(), steps.end(), Number());
+        std::ranges::generate(noise, std::mt19937());
+        for (const auto& numbers : {steps, noise, steps}) { // each in the place of the one before
+            ASSERT_TRUE(values.writeDataset("numbers", numbers.data(), {{200, 200}}));
+            H5Dread(dataset("numbers"), type, H5S_ALL, H5S_ALL, H5P_DEFAULT, read.data());
+            EXPECT_EQ(read, numbers) << sizeof(Number);
+        }
+    };
+    expectSameNumbers(uint8_t(), H5T_NATIVE_UINT8);
+    expectSameNumbers(uint16_t(), H5T_NATIVE_UINT16);
+    expectSameNumbers(uint32_t(), H5T_NATIVE_UINT32);
 }
 
 TEST_F(GroupValuesWriting, ChunksStayBelowFourGiB)
