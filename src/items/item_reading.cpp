@@ -42,8 +42,12 @@ base::ImageExtents largestExtents(const ZelResourceItem& item)
 class ItemReader
 {
 public:
-    /// With `onlyParameters`, the items of the parameters stay empty, and those of models below are left out.
-    explicit ItemReader(bool onlyParameters = false) : onlyParameters_(onlyParameters) {}
+    enum class Content {
+        Everything,
+        Outline,       ///< no texels
+        OwnParameters, ///< whose items stay empty, and no models below
+    };
+    explicit ItemReader(Content content) : content_(content) {}
 
     void read(ZelRepresentationItem& item, const ZelRepresentationNode& node)
     {
@@ -103,13 +107,14 @@ private:
     {
         countItem();
         auto item = std::make_unique<ZelResourceItem>();
-        if (onlyParameters_)
+        if (content_ == Content::OwnParameters)
             return item;
         item->enabled = readFlag(source, "melidus.edit.enabled", true);
         if (const auto* lookup = dynamic_cast<const container::ZelResourceLookupOperatorNode*>(&source)) {
             item->operation = nodes::ResourceOperation::Lookup;
             item->locations = container::readResourceLocations(*lookup);
-            item->setResource(cache_.load(*lookup));
+            if (content_ == Content::Everything)
+                item->setResource(cache_.load(*lookup));
         } else if (dynamic_cast<const container::ZelArithmeticResourceOperatorNode*>(&source)) {
             item->operation = nodes::getOperation(source);
             for (size_t i = 0; i < nodes::getNumOperands(source); ++i)
@@ -164,7 +169,7 @@ private:
 
     void appendChild(ZelRepresentationItem& item, const ZelRepresentationNode& node)
     {
-        if (!onlyParameters_)
+        if (content_ != Content::OwnParameters)
             read(*item.appendChild(std::make_unique<ZelRepresentationItem>()), node);
     }
 
@@ -353,7 +358,7 @@ private:
         setWord(item, "Type", nodes::readTypeAttribute(node));
         return readResourceAs(item, RepresentationParameter::TabulatedBrdf, node,
                               RepresentationParameter::TabulatedBrdf) ||
-               onlyParameters_ || readTabulatedBrdf(item, node);
+               content_ != Content::Everything || readTabulatedBrdf(item, node);
     }
 
     bool readParts(ZelRepresentationItem& item, const container::ZelFlakesBtfNode& node)
@@ -364,7 +369,7 @@ private:
             item.parameters[key] = node.readIntDataset(key, &count, 1) ? count : 0;
         }
         if (!findParameterResource(node, RepresentationParameter::FlakesBtf))
-            return onlyParameters_ || readFlakesBtf(item, node);
+            return content_ != Content::Everything || readFlakesBtf(item, node);
         readResources(item, node, {RepresentationParameter::FlakesBtf});
         return readPatchesLookupTable(item, node);
     }
@@ -439,7 +444,7 @@ private:
         return true;
     }
 
-    const bool onlyParameters_;
+    const Content content_;
     ResourceLoadCache cache_;
     int numItems_ = 0;
 };
@@ -465,15 +470,22 @@ std::unique_ptr<ZelRepresentationItem> readRepresentationItem(const ZelRepresent
 {
     auto item = std::make_unique<ZelRepresentationItem>();
     item->description = nodes::getRepresentationDescription(node);
-    ItemReader().read(*item, node);
+    ItemReader(ItemReader::Content::Everything).read(*item, node);
     item->nodeIndex = readNodeIndex(node);
+    return item;
+}
+
+std::unique_ptr<ZelRepresentationItem> readRepresentationOutline(const ZelRepresentationNode& node)
+{
+    auto item = std::make_unique<ZelRepresentationItem>();
+    ItemReader(ItemReader::Content::Outline).read(*item, node);
     return item;
 }
 
 std::vector<RepresentationParameter> listReadParameters(const ZelRepresentationNode& node)
 {
     ZelRepresentationItem item;
-    ItemReader(true).read(item, node);
+    ItemReader(ItemReader::Content::OwnParameters).read(item, node);
     std::vector<RepresentationParameter> parameters;
     for (const auto& [parameter, resource] : item.keyedChildren())
         parameters.push_back(parameter);

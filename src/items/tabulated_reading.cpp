@@ -104,8 +104,8 @@ bool readPatchesLookupTable(ZelRepresentationItem& item, const container::ZelFla
         return false;
     // Every entry chooses an image by its location, and planes only count like these when none is missing.
     const auto* images = item.getKeyedChild(RepresentationParameter::FlakesBtf);
-    const size_t numImages = images && images->resource() ? images->resource()->planes.size() : 0;
-    const bool isComplete = images && images->locations.size() == numImages;
+    const size_t numImages = images ? images->locations.size() : 0;
+    const bool isComplete = images && (!images->resource() || images->resource()->planes.size() == numImages);
     // Negative entries choose none.
     const auto isValid = [&](int32_t entry) { return entry < static_cast<int64_t>(numImages); };
     if (!isComplete || !std::ranges::all_of(table, isValid))

@@ -136,7 +136,7 @@ std::optional<Version> replaceRepresentation(ZelRepresentationItem& item, ZelMat
     auto* node = dynamic_cast<ZelRepresentationNode*>(draft.get());
     ResourceStore resources(item, map);
     if (!node || !storeParameters(*stored, *node, !inProgress, map) ||
-        (stored != &item && !writeRepresentationHeader(item, *node)) || !removeOldSampler(*node, replaced) ||
+        (stored != &item && !writeRepresentationHeader(item, *node)) || !removeOldSamplers(*node, replaced) ||
         !file.reserveRoom() || !publish(draft, list, toName(number)))
         return std::nullopt;
     resources.keep();

@@ -5,6 +5,7 @@
 
 #include "base/logging.h"
 #include "base/names.h"
+#include "container/node_walk.h"
 #include "items/item_reading.h"
 #include "nodes/model_classes.h"
 #include "nodes/representation_nodes.h"
@@ -98,13 +99,8 @@ namespace {
 using container::kPrefixed;
 
 constexpr std::string_view kParts[] = {
-    kPrefixed<"Input">,
-    kPrefixed<"Operands">,
-    kPrefixed<"Resources">,
-    kPrefixed<"Sources">,
-    kPrefixed<"Sampler">,
-    kPrefixed<"HemisphereLUTs">,
-    kPrefixed<"HemisphereLUTCollection">,
+    kPrefixed<"Input">,   kPrefixed<"Operands">,       kPrefixed<"Resources">,
+    kPrefixed<"Sources">, kPrefixed<"HemisphereLUTs">, kPrefixed<"HemisphereLUTCollection">,
 };
 constexpr std::string_view kPreviews[] = {kPrefixed<"PreviewImages">, kPrefixed<"PreviewImages.ver">,
                                           kPrefixed<"PreviewImageParameters">};
@@ -160,15 +156,19 @@ bool haveSameData(const ZelResourceItem& a, const ZelResourceItem& b)
                               [](const auto& a, const auto& b) { return haveSameData(*a, *b); });
 }
 
-bool lookAlike(const ZelRepresentationItem& a, const ZelRepresentationItem& b)
+bool lookAlike(ZelRepresentationItem* a, ZelRepresentationItem* b)
 {
-    return a.kind == b.kind && a.parameters == b.parameters &&
-           std::ranges::equal(a.keyedChildren(), b.keyedChildren(),
+    a = skipIdleFilters(a);
+    b = skipIdleFilters(b);
+    if (!a || !b)
+        return a == b;
+    return a->kind == b->kind && a->parameters == b->parameters &&
+           std::ranges::equal(a->keyedChildren(), b->keyedChildren(),
                               [](const auto& a, const auto& b) {
                                   return a.first == b.first && haveSameData(*a.second, *b.second);
                               }) &&
-           std::ranges::equal(a.children(), b.children(),
-                              [](const auto& a, const auto& b) { return lookAlike(*a, *b); });
+           std::ranges::equal(a->children(), b->children(),
+                              [](const auto& a, const auto& b) { return lookAlike(a.get(), b.get()); });
 }
 
 } // namespace
@@ -201,16 +201,18 @@ DraftNode makeDraft(ZelBaseNode* stored, std::string_view typeKey, ZelBaseNode& 
     return draft;
 }
 
-bool removeOldSampler(ZelRepresentationNode& draft, const ZelBaseNode* replaced)
+bool removeOldSamplers(ZelRepresentationNode& draft, const ZelBaseNode* replaced)
 {
-    const auto* sampler = nodes::findSamplerNode(draft);
+    const auto samplers = container::collectDescendants<container::ZelAbstractSamplerNode>(draft);
     const auto* old = dynamic_cast<const ZelRepresentationNode*>(replaced);
     try {
-        if (!sampler || (old && lookAlike(*readRepresentationItem(draft), *readRepresentationItem(*old))))
+        if (samplers.empty() ||
+            (old && lookAlike(readRepresentationOutline(draft).get(), readRepresentationOutline(*old).get())))
             return true;
     } catch (const std::runtime_error&) { // the old one is damaged
     }
-    return draft.removeChild(sampler->name());
+    return std::ranges::all_of(samplers,
+                               [](auto* sampler) { return sampler->parent()->removeChild(sampler->name()); });
 }
 
 } // namespace zel::items

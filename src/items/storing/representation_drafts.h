@@ -20,7 +20,8 @@ ZelRepresentationItem* skipIdleFilters(ZelRepresentationItem* item);
 container::DraftNode makeDraft(container::ZelBaseNode* stored, std::string_view typeKey,
                                container::ZelBaseNode& parent);
 
-/// Removes the table for samplers that the complete draft has from what it replaces, unless both look alike.
-bool removeOldSampler(container::ZelRepresentationNode& draft, const container::ZelBaseNode* replaced);
+/// Removes the tables for samplers that the complete draft has from what it replaces, unless both look alike.
+/// Layers have tables of their own.
+bool removeOldSamplers(container::ZelRepresentationNode& draft, const container::ZelBaseNode* replaced);
 
 } // namespace zel::items

@@ -1,3 +1,4 @@
+#include <functional>
 #include <map>
 #include <set>
 
@@ -515,22 +516,44 @@ TEST_P(ItemStoring, TablesForSamplersStayUntilTheLookChanges)
 {
     ZelFileBuilder builder;
     MaterialBuilder material(builder);
-    const auto paint = test::addCarPaint(material, "GGXSpecularModel", false);
+    const auto paint = test::addCarPaint(material, "GGXSpecularModel", true);
     material.set(paint.table, "Data", {.values = {1, 1, 1}, .colorSpec = "sRGB,E"});
     material.set(paint.specular, "Lobes", {.values = {0.1f}});
-    paint.whole.group("@Sampler", "FactorizedSampler");
-    open(builder);
-    ZelMaterialItem item = readMaterial();
-    ZelRepresentationItem& whole = *item.representations()[0];
-    const auto isTableThere = [&] {
-        EXPECT_TRUE(store(item, *file_, "Fabric", false));
-        return nodes::findSamplerNode(representationOf(*file_)) != nullptr;
+    test::addFlakes(material, paint, 2, {0, 1}, 1, {{.values = {1, 1, 1}}, {.values = {2, 2, 2}}});
+    for (const auto& layer : {paint.whole, paint.sum})
+        layer.group("@Sampler", "FactorizedSampler");
+    const auto specularOf = [](ZelRepresentationItem& whole) -> ZelRepresentationItem& {
+        return *findItemsOfKind(whole, RepresentationKind::SpecularModel)[0];
     };
-    whole.description = L"Red";
-    EXPECT_TRUE(isTableThere());
-    findItemsOfKind(whole, RepresentationKind::SpecularModel)[0]->setKeyedResource(
-        P::SpecularLobes, makeConstantResource({{0.5f}}, {}));
-    EXPECT_FALSE(isTableThere());
+    const std::function<void(ZelRepresentationItem&)> changes[] = {
+        [&](auto& whole) {
+            specularOf(whole).setKeyedResource(P::SpecularLobes, makeConstantResource({{0.5f}}, {}));
+        },
+        [&](auto& whole) { specularOf(whole).parameters["Normalized"] = false; },
+        [](auto& whole) {
+            findItemsOfKind(whole, RepresentationKind::FlakesBtf)[0]->parameters["PatchesLookupTable"] =
+                std::vector<int32_t>{1, -1};
+        },
+    };
+    for (const bool isCoatIdle : {true, false}) {
+        if (!isCoatIdle)
+            material.set(paint.whole, "IOR", {.values = {1.5f}});
+        for (const auto& change : changes) {
+            open(builder);
+            ZelMaterialItem item = readMaterial();
+            ZelRepresentationItem& whole = *item.representations()[0];
+            const auto countTables = [&] {
+                EXPECT_TRUE(store(item, *file_, "Fabric", false));
+                return container::collectDescendants<container::ZelAbstractSamplerNode>(
+                           representationOf(*file_))
+                    .size();
+            };
+            whole.description = L"Red";
+            EXPECT_EQ(countTables(), isCoatIdle ? 1 : 2) << "an idle coat gives way";
+            change(whole);
+            EXPECT_EQ(countTables(), 0) << &change - changes;
+        }
+    }
 }
 
 TEST_P(ItemStoring, ChangesOfWhatCantBeReadAreRefused)
