@@ -82,8 +82,8 @@ private:
             fields_.skip((details & 0xffff) * size);
             break;
         case List:
-            isSound = read() != 0;
-            size = 4 + sizes_.address + 4; // which HDF5 takes for granted
+            isSound = (details & 15) <= 1 && read() != 0; // of values, or a text's characters
+            size = 4 + sizes_.address + 4;                // which HDF5 takes for granted
             break;
         case Array:
             isSound = readArray(version, size);

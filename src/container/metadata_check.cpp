@@ -74,6 +74,13 @@ bool isSoundTree(StoredFields header, const FieldSizes& sizes, uint64_t fileSize
     return numInRoot <= capacity;
 }
 
+/// Of an array, which HDF5 goes through one by one.
+uint64_t countPlaces(StoredFields header, bool isGrowing, const FieldSizes& sizes)
+{
+    header.skip(isGrowing ? 7 + 4 * sizes.number : 3);
+    return header.take(sizes.number);
+}
+
 bool begins(std::string_view header, const ListStart& start)
 {
     return header.starts_with(start.bytes) || (!start.packed.empty() && header.starts_with(start.packed));
@@ -179,7 +186,8 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
         const StoredFields header(bytes, 5);
         const auto known = lists_.find(block.address); // whoever leads to a list is read first
         return known != lists_.end() && begins(header.left(), known->second) &&
-               (!isTree || isSoundTree(header, sizes_, file.size()));
+               (isTree ? isSoundTree(header, sizes_, file.size())
+                       : countPlaces(header, bytes.starts_with("EAHD"), sizes_) <= file.size());
     }
     if (bytes.starts_with("FRHP")) {
         uint64_t tree = 0, kind = 0;

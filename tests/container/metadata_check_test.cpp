@@ -67,6 +67,7 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
     const auto array = [&](int extent) {
         return number(42, 4) + number(8, 4) + number(1, 4) + number(extent, 8);
     };
+    const auto list = [&](int kind) { return '\x19' + number(kind, 3) + number(16, 4) + integer(1, 8); };
     const std::string shape = {2, 1, 0, 1}, name = "a";
     const auto attribute = [&](int typeSize, int numValues) {
         return number(2, 2) + number(2, 2) + number(typeSize, 2) + number(12, 2) + name + '\0' +
@@ -93,6 +94,8 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
         {"array", kType, array(2) + integer(4, 32), true},
         {"array with more values than bytes", kType, array(3) + integer(4, 32), false},
         {"array of nothing", kType, array(2), false},
+        {"text of variable length", kType, list(1), true},
+        {"neither that nor a list of values", kType, list(2), false},
         {"shape", MessageKind::Shape, shape + number(7, 8), true},
         {"shape with more extents than are stored", MessageKind::Shape, '\2' + std::string(7, '\3'), false},
         {"attribute", kAttribute, attribute(12, 2), true},
@@ -139,6 +142,9 @@ TEST(MetadataCheck, RefusesListsOfChunksThatDontBeginAsTheirLayoutSays)
         {"as it is", std::string("EAHD\0\0\x8\x20\4\x10\2\x0a", 12), true},
         {"packed", std::string("EAHD\0\1\x0e\x20\4\x10\2\x0a", 12), true},
         {"places without a size", std::string("EAHD\0\0\0\x20\4\x10\2\x0a", 12), false},
+        {"more places than bytes",
+         std::string("EAHD\0\0\x8\x20\4\x10\2\x0a", 12) + std::string(32, '\0') + std::string(8, '\x7f'),
+         false},
         {"blocks without places", std::string("EAHD\0\0\x8\x20\4\0\2\x0a", 12), false},
     };
     for (const auto& [name, start, isAccepted] : cases) {
