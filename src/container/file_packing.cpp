@@ -113,6 +113,14 @@ class FileCopier
 public:
     explicit FileCopier(const FileSettings& settings) : settings_(settings) {}
 
+    void copyRoot(hid_t source, Hdf5Handle target)
+    {
+        const hid_t id = target;
+        copies_[objectInfo(source, ".").id] = std::move(target); // links may lead back to it
+        copyMembers(source, id);
+    }
+
+private:
     void copyMembers(hid_t source, hid_t target)
     {
         copyAttributes(source, target, settings_);
@@ -122,7 +130,6 @@ public:
             copyMember(link, source, target);
     }
 
-private:
     void copyMember(const Link& link, hid_t source, hid_t target)
     {
         const char* name = link.name.c_str();
@@ -218,7 +225,7 @@ bool copyFile(hid_t source, const FileSettings& settings, const std::filesystem:
     const FileUse use = measureUse(source);
     if (!copyRights(settings.path, to) || !reserveRoom(target, use.size - use.free))
         return false;
-    FileCopier(settings).copyMembers(root, Hdf5Handle(H5Gopen2(target, "/", H5P_DEFAULT)));
+    FileCopier(settings).copyRoot(root, Hdf5Handle(H5Gopen2(target, "/", H5P_DEFAULT)));
     return closeFile(std::move(target)) == CommitResult::Done;
 }
 

@@ -152,6 +152,37 @@ bool hasSoftLinks(hid_t group)
     return false;
 }
 
+std::optional<Link> findLink(hid_t group, const std::string& name)
+{
+    H5L_info_t info;
+    if (H5Lexists(group, name.c_str(), H5P_DEFAULT) <= 0 ||
+        H5Lget_info(group, name.c_str(), &info, H5P_DEFAULT) < 0)
+        return {};
+    return Link{name, info.type, info.corder};
+}
+
+bool leadsTo(hid_t group, const ObjectInfo::Id& object)
+{
+    std::set<ObjectInfo::Id> known;
+    std::vector<ObjectInfo> reached{objectInfo(group, ".")};
+    while (!reached.empty()) {
+        const ObjectInfo next = reached.back();
+        reached.pop_back();
+        if (next.id == object)
+            return true;
+        if (next.type != H5O_TYPE_GROUP || !known.insert(next.id).second)
+            continue;
+        try {
+            const Hdf5Handle opened = openObject(group, next);
+            for (const Link& link : listLinks(opened))
+                if (link.type == H5L_TYPE_HARD)
+                    reached.push_back(objectInfo(opened, link.name));
+        } catch (const std::runtime_error&) { // damaged
+        }
+    }
+    return false;
+}
+
 bool moveLink(hid_t group, const std::string& name, hid_t target, const std::string& newName)
 {
     if (H5Lcopy(group, name.c_str(), target, newName.c_str(), H5P_DEFAULT, H5P_DEFAULT) < 0)

@@ -41,60 +41,54 @@ bool ZelBaseNode::isSelfOrAncestorOf(const ZelBaseNode* other) const
 
 size_t ZelBaseNode::getNumChildren() const
 {
-    return file_->isOnDemand() ? positions(false).members.size() : children_.size();
+    return listing(false).members.size();
 }
 
 bool ZelBaseNode::hasChild(std::string_view name) const
 {
-    return children_.contains(name) || (file_->isOnDemand() && findMember({std::string(name)}));
+    return findMember(std::string(name)).has_value();
 }
 
 ZelBaseNode* ZelBaseNode::getChild(std::string_view name) const
 {
-    if (const auto found = children_.find(name); found != children_.end())
-        return found->second;
-    if (!file_->isOnDemand())
-        return nullptr;
+    if (const auto known = children_.find(name);
+        known != children_.end() && known->second->validUntil_ >= settings_->numWrites)
+        return known->second;
     const QuietHdf5 quiet;
-    const Link link{std::string(name)};
-    const auto object = findMember(link);
-    return object ? openMember(link.name, *object) : nullptr;
+    const auto member = findMember(std::string(name));
+    return member ? openMember(*member) : nullptr;
 }
 
 std::string ZelBaseNode::getChildName(size_t index, bool byCreationOrder) const
 {
-    const std::vector<Member>& members = positions(byCreationOrder).members;
+    const std::vector<Member>& members = listing(byCreationOrder).members;
     return index < members.size() ? members[index].name : std::string();
 }
 
 ZelBaseNode* ZelBaseNode::getChildByIndex(size_t index, bool byCreationOrder) const
 {
-    Positions& positions = this->positions(byCreationOrder);
-    if (index >= positions.members.size())
+    std::vector<Member>& members = listing(byCreationOrder).members;
+    if (index >= members.size())
         return nullptr;
-    ZelBaseNode*& child = positions.children[index];
-    if (!child)
-        child = getMember(positions.members[index]);
-    return child;
+    Member& member = members[index];
+    if (!member.node)
+        member.node = openMember(member);
+    return member.node;
 }
 
 std::vector<std::string> ZelBaseNode::listChildNames(std::string_view typeKey) const
 {
+    const QuietHdf5 quiet;
+    const auto hasTypeKey = [&](const Member& member) {
+        if (const auto known = children_.find(member.name);
+            known != children_.end() && known->second->id_ == member.group.id)
+            return known->second->typeKey() == typeKey;
+        return resolveChildTypeKey(*this, readTypeKey(openObject(group_, member.group))) == typeKey;
+    };
     std::vector<std::string> names;
-    if (file_->isOnDemand()) {
-        for (const Member& member : positions(false).members)
+    for (const Member& member : listing(false).members)
+        if (typeKey.empty() || hasTypeKey(member))
             names.push_back(member.name);
-        const QuietHdf5 quiet;
-        if (!typeKey.empty())
-            std::erase_if(names, [&](const std::string& name) {
-                const Hdf5Handle group(H5Oopen(group_, name.c_str(), settings_->linkAccess));
-                return resolveChildTypeKey(*this, readTypeKey(group)) != typeKey;
-            });
-    } else {
-        for (const auto& [name, child] : children_)
-            if (typeKey.empty() || child->typeKey() == typeKey)
-                names.push_back(name);
-    }
     return names;
 }
 

@@ -41,7 +41,9 @@ struct TypedChild
 /// therefore passed around as a plain pointer, and a constant one guards its own object, not the file.
 ///
 /// Each link of the group that leads to a group of the same file is a child. Links that lead nowhere, into
-/// another file or back to a group above are none, so every walk down the tree ends.
+/// another file or back to a group above are none, so every walk down the tree ends. A group to which several
+/// links lead has a node for each way to it. They have the same values and children, and their own names and
+/// parents.
 class ZelBaseNode : public GroupValues
 {
 public:
@@ -62,9 +64,8 @@ public:
     /// Which group of the file this is.
     const ObjectInfo::Id& id() const { return id_; }
     ZelFile* file() const { return file_; }
-    /// Null for the root and for removed nodes. A group that several parents link to is one node in a file
-    /// opened whole, and the first of them that still holds it is its parent.
-    ZelBaseNode* parent() const { return holders_.empty() ? nullptr : holders_.front(); }
+    /// Null for the root and for removed nodes.
+    ZelBaseNode* parent() const { return parent_; }
     /// From the root on, each name behind a "/"; empty for the root and for removed nodes.
     std::string getPath() const;
     /// The node itself for `n` below 1, its parent for 1, and so on up; null above the root.
@@ -95,7 +96,7 @@ public:
 
     size_t getNumChildren() const;
     bool hasChild(std::string_view name) const;
-    /// The child of that name; in a file opened on demand it is made when first asked for.
+    /// The child of that name. It is made when somebody first asks for it, if not when the file was opened.
     ZelBaseNode* getChild(std::string_view name) const;
     /// By position in the bytes' order of the names ("10" comes before "2"), or in the order in which the
     /// children were created, where the group has recorded it.
@@ -158,73 +159,74 @@ private:
     friend class ZelFile;
     friend class TreeLoader;
 
-    /// A link of the group that leads to a child.
-    struct Member
+    /// How often the file may have been written to until the link must be followed again.
+    uint64_t validUntil(const Link& link) const;
+    static constexpr uint64_t kAlways = ~uint64_t{0};
+
+    /// A link that leads to a child.
+    struct Member : Link
     {
-        std::string name;
-        ObjectInfo group{};
-        int64_t creationOrder = 0;
-        bool isSoft = false; ///< a link to where another link leads
+        ObjectInfo group;
+        ZelBaseNode* node = nullptr; ///< once somebody has asked for it by its position
     };
-    /// What stands at each position of one of the two orders.
-    struct Positions
+    /// All of the group in one of the two orders.
+    struct Listing
     {
         std::vector<Member> members;
-        std::vector<ZelBaseNode*> children; ///< null until the child is asked for by its position
+        uint64_t validUntil = kAlways;
 
         // In the order by name.
-        void add(const std::string& name);
-        bool remove(const std::string& name); ///< whether it was there
+        std::vector<Member>::iterator find(std::string_view name);
+        void add(const Member& member, uint64_t validUntil);
+        void remove(std::string_view name);
     };
 
     // How the links of the group become children: node_children.cpp.
 
-    std::optional<ObjectInfo> findMember(const Link& link) const;
-    std::vector<Member> listMembers(bool byCreationOrder) const;
-    Positions& positions(bool byCreationOrder) const;
+    std::optional<Member> followLink(const Link& link) const;
+    std::optional<Member> findMember(const std::string& name) const;
+    Listing& listing(bool byCreationOrder) const;
+    Listing listMembers() const;
     int depth() const;
-    bool isBelow(const ZelBaseNode& other) const;
-    /// Whether the link of that name leads to the child of that name. Links that are no children stay.
-    bool isLinkedByName(const std::string& name) const;
+    /// Whether the group is this one or above it.
+    bool isWithin(const ObjectInfo::Id& group) const;
     std::string readTypeKey(hid_t group) const;
     static bool writeTypeKey(hid_t group, std::string_view typeKey);
 
-    ZelBaseNode* getMember(const Member& member) const;
-    ZelBaseNode* openMember(const std::string& name, const ObjectInfo& object) const;
-    ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
-                       const ObjectInfo::Id& id) const;
+    ZelBaseNode* openMember(const Member& member) const;
+    ZelBaseNode* adopt(std::unique_ptr<ZelBaseNode> node, const Member& member, Hdf5Handle group) const;
     ZelBaseNode* replaceChild(std::string_view name, std::string_view typeKey);
 
-    // How nodes follow when a link of the group was made or removed: node_children.cpp, too.
+    // How all nodes of the group follow when one of its links was made or removed: node_children.cpp, too.
 
-    void addPosition(const std::string& name);
-    void forgetChild(const std::string& name);
-    void hold(ZelBaseNode& child, const std::string& name) const;
-    /// The child stays with another parent that links to it. Without one it has no group any more, like what
-    /// is below it.
-    void release(ZelBaseNode& child);
-    /// A node that was moved has its old name where other parents hold it.
-    void takeNameFromParent();
-    /// A soft link may still name the group of a child that is gone. It leads nowhere now, or to what has
-    /// taken its place.
-    void followLinkAgain(const ZelBaseNode& gone);
+    std::optional<Member> addMember(const std::string& name);
+    void removeMember(const std::string& name);
+    void forgetListings();
+    /// The node and what is below it have no group any more.
+    void release();
+    /// For a node that was moved: other groups are above it, and links that lead back to them are no
+    /// children.
+    void followLinksAgain();
 
-    /// Moves the child's link, and no node: node_editing.cpp. `isTaken`: it replaces another child there.
-    bool moveMember(const std::string& name, const ZelBaseNode& child, ZelBaseNode& target,
-                    const std::string& newName, bool isTaken);
+    // Moving and copying: node_editing.cpp and node_copying.cpp.
+
+    /// Whether another parent's child, or a copy of it, may become a child of this node.
+    bool canTake(const ZelBaseNode& child) const;
+    /// Moves the child's link, and no node. `isTaken`: it replaces another child there.
+    bool moveLinkOf(const ZelBaseNode& child, ZelBaseNode& target, const std::string& newName, bool isTaken);
 
     using Copies = std::map<ObjectInfo::Id, ZelBaseNode*>;
-    /// Copies a node with everything below it: node_copying.cpp.
     ZelBaseNode* adoptCopy(const ZelBaseNode& source, const std::string& name, Copies& copies);
 
     std::string name_;
     ZelFile* file_ = nullptr;
+    ZelBaseNode* parent_ = nullptr;
     ObjectInfo::Id id_;
-    std::vector<ZelBaseNode*> holders_; ///< whose child this is, the parent first
+    mutable uint64_t validUntil_ = kAlways; ///< that the parent's link leads here
 
-    // What has been asked for so far. It follows every change that a node makes to the group.
+    // What has been asked for so far.
     mutable std::map<std::string, ZelBaseNode*, std::less<>> children_;
-    mutable std::optional<Positions> positions_[2]; ///< by name, by creation
+    mutable std::optional<Listing> listings_[2]; ///< by name, by creation
     mutable std::map<std::type_index, UntilWritten<std::any>> answers_;
 };
 

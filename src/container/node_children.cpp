@@ -1,7 +1,6 @@
 // How the links of a node's group become its children, and how they are made and removed.
 
 #include <algorithm>
-#include <map>
 #include <stdexcept>
 
 #include "base/logging.h"
@@ -64,33 +63,31 @@ bool ZelBaseNode::writeTypeKey(hid_t group, std::string_view typeKey)
 int ZelBaseNode::depth() const
 {
     int depth = 0;
-    for (const ZelBaseNode* node = parent(); node; node = node->parent())
+    for (const ZelBaseNode* node = parent_; node; node = node->parent_)
         ++depth;
     return depth;
 }
 
-bool ZelBaseNode::isBelow(const ZelBaseNode& other) const
+bool ZelBaseNode::isWithin(const ObjectInfo::Id& group) const
 {
-    std::vector<const ZelBaseNode*> above{this};
-    for (size_t i = 0; i < above.size(); ++i) {
-        const ZelBaseNode* node = above[i];
-        if (node->id_ == other.id_)
-            return true;
-        for (const ZelBaseNode* holder : node->holders_)
-            if (std::find(above.begin(), above.end(), holder) == above.end())
-                above.push_back(holder);
-    }
-    return false;
+    const ZelBaseNode* node = this;
+    while (node && node->id_ != group)
+        node = node->parent_;
+    return node;
 }
 
-std::optional<ObjectInfo> ZelBaseNode::findMember(const Link& link) const
+uint64_t ZelBaseNode::validUntil(const Link& link) const
 {
-    const std::string& name = link.name;
-    if (!isChildName(name) || !group_)
-        return {};
+    // Any other link may be on the way of a soft one.
+    return link.type == H5L_TYPE_SOFT ? settings_->numWrites : kAlways;
+}
+
+std::optional<ZelBaseNode::Member> ZelBaseNode::followLink(const Link& link) const
+{
     const auto skip = [&](const char* reason) {
         const PauseFromHdf5 pause;
-        ZEL_LOG(base::zelLogger, Warning, "\"" << getPath() << "/" << name << "\" is skipped: " << reason);
+        ZEL_LOG(base::zelLogger, Warning,
+                "\"" << getPath() << "/" << link.name << "\" is skipped: " << reason);
         return std::nullopt;
     };
     std::optional<ObjectInfo> object;
@@ -101,145 +98,164 @@ std::optional<ObjectInfo> ZelBaseNode::findMember(const Link& link) const
     }
     if (!object || object->type != H5O_TYPE_GROUP)
         return {};
-    for (const ZelBaseNode* node = this; node; node = node->parent())
-        if (node->id_ == object->id)
-            return skip("it leads back to a group above it");
-    return depth() < kMaxTreeDepth ? object : skip("it is nested too deeply");
+    if (isWithin(object->id))
+        return skip("it leads back to a group above it");
+    if (depth() >= kMaxTreeDepth)
+        return skip("it is nested too deeply");
+    return Member{link, *object};
 }
 
-std::vector<ZelBaseNode::Member> ZelBaseNode::listMembers(bool byCreationOrder) const
+std::optional<ZelBaseNode::Member> ZelBaseNode::findMember(const std::string& name) const
 {
-    std::vector<Member> members;
+    if (!isChildName(name) || !group_)
+        return {};
+    if (auto& listed = listings_[false]; listed && listed->validUntil >= settings_->numWrites) {
+        const auto member = listed->find(name);
+        return member == listed->members.end() ? std::nullopt : std::optional(*member);
+    }
+    const QuietHdf5 quiet;
+    const auto link = findLink(group_, name);
+    return link ? followLink(*link) : std::nullopt;
+}
+
+ZelBaseNode::Listing ZelBaseNode::listMembers() const
+{
+    Listing listing;
     if (!group_)
-        return members;
+        return listing;
     const QuietHdf5 quiet;
-    for (Link& link : listLinks(group_))
-        if (const auto group = findMember(link))
-            members.push_back({std::move(link.name), *group, link.creationOrder, link.type == H5L_TYPE_SOFT});
-    if (byCreationOrder && members.size() > 1 && recordsCreationOrder(group_))
-        std::sort(members.begin(), members.end(),
-                  [](const Member& a, const Member& b) { return a.creationOrder < b.creationOrder; });
-    return members;
+    for (const Link& link : listLinks(group_)) {
+        if (const auto member = isChildName(link.name) ? followLink(link) : std::nullopt)
+            listing.members.push_back(*member);
+        listing.validUntil = std::min(listing.validUntil, validUntil(link));
+    }
+    return listing;
 }
 
-ZelBaseNode::Positions& ZelBaseNode::positions(bool byCreationOrder) const
+ZelBaseNode::Listing& ZelBaseNode::listing(bool byCreationOrder) const
 {
-    auto& positions = positions_[byCreationOrder];
-    if (positions)
-        return *positions;
-    Positions listed;
-    if (byCreationOrder) {
-        // The known ones are ordered. Listed anew, HDF5 would let objects pass whose damage it found before.
-        listed.members = this->positions(false).members;
-        const QuietHdf5 quiet;
-        if (listed.members.size() > 1 && recordsCreationOrder(group_)) {
-            std::map<std::string_view, int64_t> order;
-            const std::vector<Link> links = listLinks(group_);
-            for (const Link& link : links)
-                order[link.name] = link.creationOrder;
-            std::ranges::stable_sort(listed.members, {}, [&](const Member& m) { return order[m.name]; });
-        }
-    } else if (file_->isOnDemand())
-        listed.members = listMembers(false);
-    else
-        for (const auto& [name, child] : children_) {
-            listed.members.push_back({name});
-            listed.children.push_back(child);
-        }
-    listed.children.resize(listed.members.size());
-    return positions.emplace(std::move(listed));
-}
-
-ZelBaseNode* ZelBaseNode::getMember(const Member& member) const
-{
-    const auto known = children_.find(member.name);
-    if (known != children_.end())
-        return known->second;
-    // In a file that may change, the name can lead to another group by now.
-    return file_->isOnDemand() && settings_->readOnly ? openMember(member.name, member.group)
-                                                      : getChild(member.name);
-}
-
-ZelBaseNode* ZelBaseNode::openMember(const std::string& name, const ObjectInfo& object) const
-{
+    auto& listing = listings_[byCreationOrder];
+    if (listing && listing->validUntil >= settings_->numWrites)
+        return *listing;
+    if (!byCreationOrder)
+        return listing.emplace(listMembers());
+    // Only ordered: listed anew, HDF5 would let objects pass whose damage it found before.
+    listing = this->listing(false);
     const QuietHdf5 quiet;
-    Hdf5Handle group = openObject(group_, object);
+    if (listing->members.size() > 1 && recordsCreationOrder(group_))
+        std::ranges::sort(listing->members, {}, &Member::creationOrder);
+    return *listing;
+}
+
+ZelBaseNode* ZelBaseNode::openMember(const Member& member) const
+{
+    if (const auto known = children_.find(member.name); known != children_.end()) {
+        ZelBaseNode* child = known->second;
+        if (child->group_ && child->id_ == member.group.id) {
+            child->validUntil_ = validUntil(member);
+            return child;
+        }
+        children_.erase(known);
+        child->release();
+    }
+    const QuietHdf5 quiet;
+    Hdf5Handle group = openObject(group_, member.group);
     if (!group)
         return nullptr;
     auto node = createRegisteredNode(resolveChildTypeKey(*this, readTypeKey(group)));
-    return adopt(std::move(node), name, std::move(group), object.id);
+    return adopt(std::move(node), member, std::move(group));
 }
 
-ZelBaseNode* ZelBaseNode::adopt(std::unique_ptr<ZelBaseNode> node, const std::string& name, Hdf5Handle group,
-                                const ObjectInfo::Id& id) const
+ZelBaseNode* ZelBaseNode::adopt(std::unique_ptr<ZelBaseNode> node, const Member& member,
+                                Hdf5Handle group) const
 {
-    node->name_ = name;
+    node->name_ = member.name;
     node->file_ = file_;
     node->settings_ = settings_;
+    node->parent_ = const_cast<ZelBaseNode*>(this); // a child may change its parent's group
     node->group_ = std::move(group);
-    node->id_ = id;
-    hold(*node, name);
-    return file_->keep(std::move(node));
+    node->id_ = member.group.id;
+    node->validUntil_ = validUntil(member);
+    return children_[member.name] = file_->keep(std::move(node));
 }
 
-void ZelBaseNode::hold(ZelBaseNode& child, const std::string& name) const
+std::optional<ZelBaseNode::Member> ZelBaseNode::addMember(const std::string& name)
 {
-    if (children_.try_emplace(name, &child).second)
-        child.holders_.push_back(const_cast<ZelBaseNode*>(this)); // a child may change its parent's group
-}
-
-void ZelBaseNode::release(ZelBaseNode& child)
-{
-    const auto holder = std::find(child.holders_.begin(), child.holders_.end(), this);
-    if (holder == child.holders_.end())
-        return; // it went with another group
-    child.holders_.erase(holder);
-    const bool isInFile = objectInfo(child.group_, ".").numLinks > 0;
-    if (isInFile && child.parent()) {
-        child.takeNameFromParent();
-        return;
+    auto listing = std::move(listings_[false]);
+    forgetListings();
+    const auto link = findLink(group_, name);
+    const auto member = link ? followLink(*link) : std::nullopt;
+    if (listing && member) {
+        listing->add(*member, validUntil(*member));
+        listings_[false] = std::move(listing);
     }
+    return member;
+}
 
-    const auto nodes = isInFile ? std::vector{&child} : file_->nodesOfGroup(child);
+void ZelBaseNode::forgetListings()
+{
+    ++settings_->numWrites;
+    for (ZelBaseNode* node : file_->nodesOfGroup(*this))
+        for (auto& listing : node->listings_)
+            listing.reset();
+}
+
+void ZelBaseNode::removeMember(const std::string& name)
+{
+    ++settings_->numWrites;
+    for (ZelBaseNode* node : file_->nodesOfGroup(*this)) {
+        node->listings_[true].reset();
+        if (auto& listing = node->listings_[false])
+            listing->remove(name);
+        if (const auto child = node->children_.extract(name))
+            child.mapped()->release();
+    }
+}
+
+void ZelBaseNode::release()
+{
+    if (!group_)
+        return;
+    // Soft links may still show a group that is gone.
+    const bool isInFile = objectInfo(group_, ".").numLinks > 0;
+    const auto nodes = isInFile ? std::vector{this} : file_->nodesOfGroup(*this);
     for (ZelBaseNode* node : nodes) {
-        for (ZelBaseNode* other : std::exchange(node->holders_, {}))
-            other->followLinkAgain(*node);
+        node->parent_ = nullptr;
         // HDF5 frees the space of what was unlinked only when nobody has it open.
         node->group_.close();
-        for (auto& positions : node->positions_)
-            positions.reset();
+        for (auto& listing : node->listings_)
+            listing.reset();
     }
     for (ZelBaseNode* node : nodes)
-        for (const auto& [name, grandchild] : std::exchange(node->children_, {}))
-            node->release(*grandchild);
+        for (const auto& [name, child] : std::exchange(node->children_, {}))
+            child->release();
 }
 
-void ZelBaseNode::takeNameFromParent()
+void ZelBaseNode::followLinksAgain()
 {
-    const auto& siblings = parent()->children_;
-    const auto isThis = [this](const auto& entry) { return entry.second == this; };
-    auto named = siblings.find(name_);
-    if (named == siblings.end() || !isThis(*named))
-        named = std::ranges::find_if(siblings, isThis);
-    if (named != siblings.end()) // else the parent is about to go too
-        name_ = named->first;
+    validUntil_ = 0;
+    for (auto& listing : listings_)
+        listing.reset();
+    for (const auto& [name, child] : children_)
+        child->followLinksAgain();
 }
 
-void ZelBaseNode::followLinkAgain(const ZelBaseNode& gone)
+std::vector<ZelBaseNode::Member>::iterator ZelBaseNode::Listing::find(std::string_view name)
 {
-    const auto held = std::ranges::find(children_, &gone, [](const auto& entry) { return entry.second; });
-    if (held == children_.end())
-        return; // this one is about to go too
-    const std::string name = held->first;
-    children_.erase(held);
-    for (auto& positions : positions_)
-        positions.reset();
-    if (file_->isOnDemand())
-        return; // it is followed when somebody asks
-    if (const auto member = findMember({name}))
-        for (ZelBaseNode* node : file_->nodesOfGroups_[member->id])
-            if (node->group_ && !isBelow(*node))
-                hold(*node, name);
+    const auto place = std::ranges::lower_bound(members, name, {}, &Member::name);
+    return place != members.end() && place->name == name ? place : members.end();
+}
+
+void ZelBaseNode::Listing::add(const Member& member, uint64_t validUntil)
+{
+    members.insert(std::ranges::lower_bound(members, member.name, {}, &Member::name), member);
+    this->validUntil = std::min(this->validUntil, validUntil);
+}
+
+void ZelBaseNode::Listing::remove(std::string_view name)
+{
+    if (const auto member = find(name); member != members.end())
+        members.erase(member);
 }
 
 ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::string_view typeKey,
@@ -252,7 +268,7 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
     if (!node || !isChildName(name) || depth() >= kMaxTreeDepth)
         return nullptr;
     const bool isTaken = hasChild(name);
-    if (isTaken && !(overwrite && isLinkedByName(name)))
+    if (isTaken && !overwrite)
         return nullptr;
 
     const QuietHdf5 quiet;
@@ -263,11 +279,8 @@ ZelBaseNode* ZelBaseNode::createChild(std::string_view requestedName, std::strin
     if (!writeTypeKey(group, typeKey) || !linkObject(group_, name, group, isTaken))
         requireHdf5(-1);
     if (isTaken)
-        forgetChild(name);
-
-    addPosition(name);
-    const auto id = objectInfo(group, ".").id;
-    return adopt(std::move(node), name, std::move(group), id);
+        removeMember(name);
+    return adopt(std::move(node), addMember(name).value(), std::move(group));
 }
 
 ZelBaseNode* ZelBaseNode::replaceChild(std::string_view name, std::string_view typeKey)
@@ -286,61 +299,16 @@ ZelBaseNode* ZelBaseNode::replaceChild(std::string_view name, std::string_view t
     return createChild(name, typeKey, true);
 }
 
-bool ZelBaseNode::isLinkedByName(const std::string& name) const
-{
-    const auto member = findMember({name});
-    const auto child = children_.find(name);
-    return member && (child == children_.end() ? file_->isOnDemand() : child->second->id_ == member->id);
-}
-
 bool ZelBaseNode::removeChild(std::string_view childName)
 {
     const std::string name(childName);
-    if (!mayWrite() || !isLinkedByName(name))
+    if (!mayWrite() || !hasChild(name))
         return false;
     const QuietHdf5 quiet;
     if (!removeLink(group_, name))
         return false;
-    forgetChild(name);
+    removeMember(name);
     return true;
-}
-
-void ZelBaseNode::Positions::add(const std::string& name)
-{
-    const auto place = std::ranges::lower_bound(members, name, {}, &Member::name);
-    children.insert(children.begin() + (place - members.begin()), nullptr);
-    members.insert(place, {name});
-}
-
-bool ZelBaseNode::Positions::remove(const std::string& name)
-{
-    const auto place = std::ranges::lower_bound(members, name, {}, &Member::name);
-    if (place == members.end() || place->name != name)
-        return false;
-    children.erase(children.begin() + (place - members.begin()));
-    members.erase(place);
-    return true;
-}
-
-void ZelBaseNode::addPosition(const std::string& name)
-{
-    for (ZelBaseNode* node : file_->nodesOfGroup(*this)) {
-        if (auto& positions = node->positions_[false])
-            positions->add(name);
-        node->positions_[true].reset();
-    }
-}
-
-void ZelBaseNode::forgetChild(const std::string& name)
-{
-    for (ZelBaseNode* node : file_->nodesOfGroup(*this)) {
-        // A link that led back to a group above has no position, and becomes a child when the node is moved.
-        if (auto& positions = node->positions_[false]; positions && !positions->remove(name))
-            positions.reset();
-        node->positions_[true].reset();
-        if (const auto child = node->children_.extract(name))
-            node->release(*child.mapped());
-    }
 }
 
 } // namespace zel::container

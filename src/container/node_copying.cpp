@@ -34,8 +34,7 @@ ZelBaseNode* ZelBaseNode::copyChild(std::string_view name, ZelBaseNode& target, 
 {
     const std::string newName = toChildName(targetName);
     const ZelBaseNode* child = getChild(name);
-    if (!child || !target.mayGrow(newName) || target.file_ != file_ || target.isBelow(*child) ||
-        target.depth() >= kMaxTreeDepth)
+    if (!child || !target.mayGrow(newName) || !target.canTake(*child))
         return nullptr;
     const QuietHdf5 quiet;
     if (newName.empty() || newName == "." || H5Lexists(target.group_, newName.c_str(), H5P_DEFAULT) != 0)
@@ -57,32 +56,22 @@ ZelBaseNode* ZelBaseNode::adoptCopy(const ZelBaseNode& source, const std::string
     Hdf5Handle group = copyWithoutGroups(source.group_, group_, name, *settings_);
     if (!group)
         return nullptr;
-    addPosition(name);
-    const ObjectInfo::Id id = objectInfo(group, ".").id;
-    ZelBaseNode* copy = adopt(createRegisteredNode(source.typeKey()), name, std::move(group), id);
+    const auto member = addMember(name);
+    if (!member)
+        return nullptr;
+    ZelBaseNode* copy = adopt(createRegisteredNode(source.typeKey()), *member, std::move(group));
     copies[source.id_] = copy;
-    const auto share = [&](ZelBaseNode& node, const std::string& name) {
-        if (!file_->isOnDemand())
-            copy->hold(node, name);
-    };
-    const std::vector<Member> members = source.listMembers(true);
-    for (const Member& member : members) {
-        if (member.isSoft)
+    for (const Member& inner : source.listing(true).members) {
+        if (inner.type == H5L_TYPE_SOFT)
+            continue; // copied already
+        if (const auto known = copies.find(inner.group.id); known != copies.end()) {
+            if (!linkObject(copy->group_, inner.name, known->second->group_, false))
+                return nullptr;
             continue;
-        const ZelBaseNode* child = source.getMember(member);
-        const auto known = copies.find(member.group.id);
-        if (known != copies.end() && linkObject(copy->group_, member.name, known->second->group_, false))
-            share(*known->second, member.name);
-        else if (known != copies.end() || !child || !copy->adoptCopy(*child, member.name, copies))
+        }
+        const ZelBaseNode* child = source.openMember(inner);
+        if (!child || !copy->adoptCopy(*child, inner.name, copies))
             return nullptr;
-    }
-    // The copied soft links lead to the same groups, or to their copies when they are relative.
-    for (const Member& member : members) {
-        const auto group = member.isSoft ? copy->findMember({member.name}) : std::nullopt;
-        const auto known = copies.find(member.group.id);
-        for (ZelBaseNode* node : {source.getMember(member), known == copies.end() ? nullptr : known->second})
-            if (group && node && node->id_ == group->id)
-                share(*node, member.name);
     }
     return copy;
 }

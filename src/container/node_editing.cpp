@@ -97,28 +97,29 @@ bool renameChildren(ZelBaseNode& node, std::vector<Renaming> renamings)
 
 } // namespace
 
-bool ZelBaseNode::moveMember(const std::string& name, const ZelBaseNode& child, ZelBaseNode& target,
-                             const std::string& newName, bool isTaken)
+bool ZelBaseNode::canTake(const ZelBaseNode& child) const
 {
-    // Neither may the node end up inside itself, nor go with what it replaces.
+    // Inside itself, nothing would lead to the child any more. HDF5 refuses to link into another file, but
+    // for soft links.
+    return child.file_ == file_ && depth() < kMaxTreeDepth && !isWithin(child.id_) &&
+           (child.parent_->id_ == id_ || !leadsTo(child.group_, id_));
+}
+
+bool ZelBaseNode::moveLinkOf(const ZelBaseNode& child, ZelBaseNode& target, const std::string& newName,
+                             bool isTaken)
+{
     const ZelBaseNode* replaced = isTaken ? target.getChild(newName) : nullptr;
-    const bool wouldBeLost = target.isBelow(child) || (replaced && isBelow(*replaced));
-    const bool areLinked = isLinkedByName(name) && (!isTaken || target.isLinkedByName(newName));
-    ++settings_->numWrites;
-    // HDF5 refuses to link into another file, but for soft links.
-    if (target.file_ != file_ || wouldBeLost || !areLinked || target.depth() >= kMaxTreeDepth)
+    if (!target.canTake(child) || (replaced && replaced->isSelfOrAncestorOf(this)))
         return false;
     return replaceLink(target.group_, newName, isTaken, [&] {
-        if (!moveLink(group_, name, target.group_, newName))
+        if (!moveLink(group_, child.name_, target.group_, newName))
             return false;
-        // A soft link may lead elsewhere from there, or nowhere when it takes the place of what it led to.
-        // And soft links can hide that the node went into itself, from where no way leads back: in a file
-        // opened on demand, only HDF5 knows all ways.
-        const std::string place = (file_->isOnDemand() ? target.getPath() + "/" : "") + newName;
-        const auto found = findObject(target.group_, {place}, settings_->linkAccess);
+        // A soft link may lead elsewhere from there, and so may one on the way to the target.
+        const Link place{target.getPath() + "/" + newName};
+        const auto found = findObject(target.group_, place, settings_->linkAccess);
         if (found && found->id == child.id_)
             return true;
-        moveLink(target.group_, newName, group_, name);
+        moveLink(target.group_, newName, group_, child.name_);
         return false;
     });
 }
@@ -146,20 +147,25 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
     if (isTaken && !overwrite)
         return nullptr;
 
-    const std::string oldName(name);
     const QuietHdf5 quiet;
-    if (!moveMember(oldName, *child, *target, *newName, isTaken)) {
+    if (!moveLinkOf(*child, *target, *newName, isTaken)) {
+        // The links have their places back, but not in the order of creation.
+        for (ZelBaseNode* parent : {this, target})
+            parent->forgetListings();
         ZEL_LOG(base::zelLogger, Error, "Moving failed!");
         return nullptr;
     }
-    // The nodes follow the link.
+    // The node follows its link.
+    const std::string oldName = std::exchange(child->name_, *newName);
+    children_.erase(oldName);
     if (isTaken)
-        target->forgetChild(*newName);
-    child->name_ = *newName;
-    target->addPosition(*newName);
-    target->hold(*child, *newName);
-    std::rotate(child->holders_.begin(), child->holders_.end() - 1, child->holders_.end());
-    forgetChild(oldName);
+        target->removeMember(*newName);
+    removeMember(oldName);
+    child->parent_ = target;
+    target->children_[*newName] = child;
+    target->addMember(*newName);
+    if (target != this)
+        child->followLinksAgain();
     return child;
 }
 

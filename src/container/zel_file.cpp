@@ -115,7 +115,7 @@ void ZelFile::open(Hdf5Handle file, const std::string& rootName, bool isNew)
     if (isNew && !commit())
         throw std::runtime_error("File could not be created");
     if (!onDemand_)
-        TreeLoader().loadNodeTree(*root_);
+        TreeLoader().load(*root_);
 }
 
 void ZelFile::releaseNodes()

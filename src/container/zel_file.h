@@ -43,8 +43,6 @@ public:
     /// As the file was opened; empty for an image in memory.
     const std::filesystem::path& path() const { return path_; }
     bool isReadOnly() const { return settings_->readOnly; }
-    /// Whether nodes are made when they are first asked for, not when the file is opened.
-    bool isOnDemand() const { return onDemand_; }
 
     /// What the root's attributes say; a missing number counts as 0.
     Version readVersion() const;
@@ -88,13 +86,13 @@ private:
     /// Whether the changes are on the disk. Logs what went wrong.
     bool report(CommitResult result) const;
     ZelBaseNode* keep(std::unique_ptr<ZelBaseNode> node);
-    /// The node and, in a file opened on demand, those that were made for other ways to its group.
+    /// The node and those that were made for other ways to its group.
     std::vector<ZelBaseNode*> nodesOfGroup(ZelBaseNode& node);
     void releaseNodes();
     void close();
 
     std::filesystem::path path_;
-    bool onDemand_;
+    bool onDemand_; ///< nodes are made when they are first asked for, not when the file is opened
     ZelRegularNode* root_ = nullptr;
     std::map<std::string, std::shared_ptr<const ColorSpecCacheEntry>> colorSpecs_;
     HeldValues heldValues_;

@@ -142,8 +142,8 @@ TEST(ForeignFile, IsReadWholeOrRefused)
         const auto* fabric = dynamic_cast<ZelMaterialNode*>(materials->getChildByIndex(1));
         ASSERT_TRUE(fabric) << name;
         EXPECT_EQ(fabric->getPath(), "/org.zelmd.Materials/Fabric") << name;
-        EXPECT_EQ(materials->getChildByIndex(0), fabric) << name;
-        EXPECT_EQ(file.root()->getChild("Favourite"), fabric) << name;
+        EXPECT_EQ(materials->getChildByIndex(0)->id(), fabric->id()) << name;
+        EXPECT_EQ(file.root()->getChild("Favourite")->id(), fabric->id()) << name;
         for (const char* list : {"Words", "Packed words"}) {
             std::vector<std::string> words;
             EXPECT_TRUE(fabric->readStringListDataset(list, words)) << name << ": " << list;

@@ -110,48 +110,5 @@ TEST_P(NodeEditing, TheSpaceOfRemovedNodesIsUsedAgain)
     EXPECT_LT(file_size(path()), 3 << 20);
 }
 
-TEST(SharedGroups, AreOneNodeThatLivesAsLongAsAnyParentHoldsIt)
-{
-    ZelFileBuilder builder;
-    builder.group("a/shared").set("Data", 1.0f);
-    builder.group("b").hardLink("other", builder.group("a/shared"));
-    const test::TemporaryFolder folder;
-    test::CapturedLog log;
-    ZelFile file(builder.save(folder / "file.zel"), false, false);
-    EXPECT_EQ(log.take(), Names(2, "warning: Multiple-linked node found. Parent pointer will be invalid.\n"));
-
-    ZelBaseNode* a = file.root()->getChild("a");
-    ZelBaseNode* b = file.root()->getChild("b");
-    ZelBaseNode* shared = a->getChild("shared");
-    EXPECT_EQ(b->getChild("other"), shared);
-    EXPECT_EQ(b->getChild("shared"), nullptr);
-    EXPECT_EQ(b->getChildByIndex(0), shared);
-    EXPECT_EQ(shared->parent(), a);
-
-    file.root()->removeChild("a");
-    EXPECT_EQ(shared->parent(), b);
-    EXPECT_TRUE(shared->hasDataset("Data"));
-    file.root()->removeChild("b");
-    EXPECT_EQ(shared->parent(), nullptr);
-    EXPECT_FALSE(shared->hasDataset("Data"));
-}
-
-TEST(SharedGroups, NeverHideAGroupThatHasTheirOtherName)
-{
-    ZelFileBuilder builder;
-    builder.group("a/x").set("Data", 1.0f);
-    builder.group("b").hardLink("other", builder.group("a/x"));
-    builder.group("b/x").set("Own", 1.0f);
-    const test::TemporaryFolder folder;
-    const auto path = builder.save(folder / "file.zel");
-    for (const bool onDemand : {false, true}) {
-        const ZelFile file(path, true, onDemand);
-        const ZelBaseNode* b = file.root()->getChild("b");
-        EXPECT_EQ(b->getNumChildren(), 2);
-        EXPECT_TRUE(b->getChild("x")->hasDataset("Own"));
-        EXPECT_TRUE(b->getChild("other")->hasDataset("Data"));
-    }
-}
-
 } // namespace
 } // namespace zel::container

@@ -125,15 +125,16 @@ TEST_P(NodeMoving, NothingMovesIntoItselfOrOntoWhatHoldsIt)
 {
     ZelFileBuilder builder;
     builder.group("a/b/c").set("origin", "c");
-    builder.group("other").hardLink("shared", builder.group("a"));
+    builder.group("other").hardLink("shared", builder.group("a")).hardLink("b", builder.group("a/b"));
     ZelRegularNode& root = open(builder);
     ZelBaseNode* a = root.getChild("a");
     ZelBaseNode* b = a->getChild("b");
     CapturedLog log;
     EXPECT_EQ(root.moveChild("a", b, "x", true, false), nullptr);
     EXPECT_EQ(root.moveChild("a", a, "x", true, false), nullptr);
+    EXPECT_EQ(root.moveChild("a", root.resolveRelativePath("other/b"), "x", true, false), nullptr);
     EXPECT_EQ(b->moveChild("c", &root, "a", true, false), nullptr);
-    EXPECT_EQ(log.take(), Names(3, "error: Moving failed!"));
+    EXPECT_EQ(log.take(), Names(4, "error: Moving failed!"));
     EXPECT_EQ(b->getChild("c")->getPath(), "/a/b/c");
     EXPECT_EQ(a->moveChild("b", a, "b", false, false), b) << "its own place";
     EXPECT_NE(reopen().resolveRelativePath("a/b/c"), nullptr);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "container/node_editing.h"
+#include "support/captured_log.h"
 #include "support/opened_tree.h"
 
 namespace zel::container {
@@ -25,6 +26,31 @@ Names listByPosition(const ZelBaseNode& node)
         EXPECT_EQ(node.getChildByIndex(i), node.getChild(names.back()));
     }
     return names;
+}
+
+TEST_P(SharedGroupEditing, FindsEachNameWhereItIs)
+{
+    ZelFileBuilder builder;
+    builder.group("a/x").set("Data", 1.0f);
+    builder.group("b").hardLink("other", builder.group("a/x"));
+    builder.group("b/x").set("Own", 1.0f);
+    test::CapturedLog log;
+    ZelRegularNode& root = open(builder);
+    EXPECT_EQ(log.take(), Names(GetParam() ? 0 : 2,
+                                "warning: Multiple-linked node found. Parent pointer will be invalid.\n"));
+    ZelBaseNode* b = root.getChild("b");
+    EXPECT_EQ(listByPosition(*b), (Names{"other", "x"}));
+    EXPECT_TRUE(b->getChild("x")->hasDataset("Own"));
+    ZelBaseNode* other = b->getChild("other");
+    EXPECT_EQ(other->id(), root.resolveRelativePath("a/x")->id());
+    EXPECT_EQ(other->getPath(), "/b/other");
+    EXPECT_EQ(other->parent(), b);
+
+    EXPECT_TRUE(root.removeChild("a"));
+    EXPECT_TRUE(other->hasDataset("Data"));
+    EXPECT_TRUE(root.removeChild("b"));
+    EXPECT_EQ(other->parent(), nullptr);
+    EXPECT_FALSE(other->hasDataset("Data"));
 }
 
 TEST_P(SharedGroupEditing, ShowsOnEveryWayToTheGroup)
@@ -63,7 +89,7 @@ TEST_P(SharedGroupEditing, KeepsPositionsWhereLinksLedBack)
     EXPECT_EQ(listByPosition(*b), Names{"z"});
 }
 
-TEST_P(SharedGroupEditing, LeavesTheNameThatTheNextParentKnows)
+TEST_P(SharedGroupEditing, LeavesTheOtherNames)
 {
     ZelFileBuilder builder;
     builder.group("a/shared");
@@ -112,6 +138,11 @@ TEST_P(SharedGroupEditing, SoftLinksFollowWhatTakesAPlace)
     EXPECT_EQ(listByPosition(root), all);
     EXPECT_FALSE(root.moveChild("another", &root, "old", true, false)) << "it would lead to itself";
     EXPECT_FALSE(root.moveChild("old", root.getChild("deep"), "x", false, false)) << "it would be in itself";
+    EXPECT_EQ(listByPosition(root), all);
+
+    EXPECT_TRUE(root.moveChild("old", root.getChild("new"), "moved", false, false));
+    EXPECT_EQ(listByPosition(root), Names{"new"});
+    EXPECT_TRUE(root.getChild("new")->moveChild("moved", &root, "old", false, false));
     EXPECT_EQ(listByPosition(root), all);
 
     EXPECT_TRUE(root.moveChild("new", &root, "old", true, false));
