@@ -1,5 +1,7 @@
 #include "nodes/representation_class.h"
 
+#include <optional>
+
 #include "base/text.h"
 #include "container/node_paths.h"
 #include "container/node_walk.h"
@@ -23,6 +25,20 @@ constexpr struct
     {container::ZelVolumetricRepresentationNode::key, Class::Volumetric},
 };
 
+/// The class that a representation names itself.
+struct NamedClass
+{
+    std::optional<Class> value;
+};
+
+NamedClass readNamedClass(const ZelRepresentationNode& representation)
+{
+    std::wstring word;
+    if (!representation.readWideStringDataset("RepresentationClass", word))
+        return {};
+    return {word == L"CPA2" ? Class::CarPaint2 : Class(word)}; // its first name
+}
+
 } // namespace
 
 Class getImpliedRepresentationClass(const ZelRepresentationNode& representation)
@@ -35,9 +51,9 @@ Class getImpliedRepresentationClass(const ZelRepresentationNode& representation)
 
 Class getRepresentationClass(const ZelRepresentationNode& representation, bool searchAncestors)
 {
-    std::wstring word;
-    if (representation.readWideStringDataset("RepresentationClass", word))
-        return word == L"CPA2" ? Class::CarPaint2 : Class(word); // its first name
+    const auto readClass = [&] { return readNamedClass(representation); };
+    if (const auto& named = representation.remember<NamedClass>(readClass).value)
+        return *named;
     if (const auto* outer = searchAncestors ? representation.findAncestor<ZelRepresentationNode>() : nullptr)
         if (const Class around = getRepresentationClass(*outer, true); !around.empty())
             return around;
