@@ -107,13 +107,13 @@ std::string ask(const TextureDecoder& decoder, Answer answer, const std::string&
     return std::string(whole.substr(prefix.size(), whole.size() - prefix.size() - ending.size()));
 }
 
-/// What SpecularLobe holds where GGX has two lobes: a width and a weight for each.
-float twoLobes[4];
+/// The texel of SpecularLobe: one width or two, or where GGX has two lobes a width and a weight for each.
+float lobeTexel[4];
 
 vec3 reflectTwoLobes(Surface surface, vec3 light, vec3 view)
 {
     vec3 sum(0);
-    for (const float* lobe : {twoLobes, twoLobes + 2}) {
+    for (const float* lobe : {lobeTexel, lobeTexel + 2}) {
         surface.SpecularLobe = vec2(lobe[0]);
         sum += lobe[1] * reflectSurface(surface, light, view);
     }
@@ -160,13 +160,13 @@ void readRow(const TextureDecoder& decoder, int row, const std::map<std::string,
 Surface readSurface(const TextureDecoder& decoder, int row)
 {
     Surface surface{};
-    twoLobes[1] = 0; // unless the texture has it
+    lobeTexel[1] = 0; // where the texture has one width
     surface.Fresnel = surface.SpecularAmount = surface.ClearcoatIOR = 1;
     readRow(decoder, row,
             {{"DiffuseColor", &surface.DiffuseColor.x},
              {"Normal", &surface.Normal.x},
              {"SpecularColor", &surface.SpecularColor.x},
-             {"SpecularLobe", twoLobes},
+             {"SpecularLobe", lobeTexel},
              {"AnisoRotation", &surface.AnisoRotation},
              {"Fresnel", &surface.Fresnel},
              {"SpecularAmount", &surface.SpecularAmount},
@@ -175,7 +175,7 @@ Surface readSurface(const TextureDecoder& decoder, int row)
              {"TransmissionColor", &surface.TransmissionColor.x},
              {"ClearcoatNormal", &surface.ClearcoatNormal.x},
              {"ClearcoatIOR", &surface.ClearcoatIOR}});
-    surface.SpecularLobe = {twoLobes[0], twoLobes[1] > 0 ? twoLobes[1] : twoLobes[0]};
+    surface.SpecularLobe = {lobeTexel[0], lobeTexel[1] > 0 ? lobeTexel[1] : lobeTexel[0]};
     return surface;
 }
 
@@ -304,9 +304,14 @@ void addMaterial(MaterialBuilder& material, const ModelCase& model, const CoatCa
     }
 }
 
-/// x and y of a light and a view.
-constexpr float kDirections[][4] = {
-    {0, 0, 0, 0}, {0.5f, 0.25f, -0.5f, 0.25f}, {-0.25f, 0.5f, 0.75f, -0.25f}, {0.125f, -0.75f, 0.25f, 0.5f}};
+/// x and y of a light and a view. The normal leans away from the view of the last pair but one, and from the
+/// light of the last one.
+constexpr float kDirections[][4] = {{0, 0, 0, 0},
+                                    {0.5f, 0.25f, -0.5f, 0.25f},
+                                    {-0.25f, 0.5f, 0.75f, -0.25f},
+                                    {0.125f, -0.75f, 0.25f, 0.5f},
+                                    {0.25f, 0.125f, -0.6f, 0.75f},
+                                    {-0.6f, 0.75f, 0.25f, 0.125f}};
 
 vec3 upwards(float x, float y)
 {

@@ -1,7 +1,8 @@
 #pragma once
 
-// What the textures of a TextureDecoder mean, and how a shader makes a colour of them. There is a section for
-// each class that TextureDecoder::getRepresentationClass answers.
+// What the textures of a TextureDecoder mean, and the code with which a shader makes a colour of them: a
+// section for each class that TextureDecoder::getRepresentationClass answers. It is for GLSL 3.30, and for
+// GLSL ES 3.00 with `precision highp float`.
 //
 // Formulas read like GLSL. The name of a texture or a property stands for its value. l points to the light, v
 // to the camera: unit vectors with x along the rows of the textures, y towards their top, and z away from the
@@ -25,6 +26,10 @@
 
 // "SVBRDF" and "EnergyPreservingSVBRDF": ordinary materials
 //
+// reflectLight draws them, and transmitLight has what passes straight through. Copy these two with what they
+// call, and a function for each model that the renderer draws. For one without coats and fibres,
+// reflectSurface is enough.
+//
 // ```glsl
 // // What the textures hold at one point. Where a material has no such texture, take the value in brackets.
 // struct Surface
@@ -43,8 +48,8 @@
 //     float ClearcoatIOR;     // its refractive index. 0 and 1 mean that there is no coat (1)
 // };
 //
-// // Which of the functions below draw the material. Names are the words that TextureDecoder answers, such as
-// // "GGX" in "org.zelmd.GGXSpecularModel", and those of a model's variant behind them.
+// // The functions for the material's models: put their names here, or define all five before this code. They
+// // are the words that TextureDecoder answers: "GGX" for "org.zelmd.GGXSpecularModel", then the variant.
 // #ifndef HIGHLIGHT
 // #define HIGHLIGHT GGXWalter2007   // getBrdfSpecularModelType and ...Variant
 // #define FRESNEL Schlick1994       // getBrdfSpecularFresnelVariant, or NoFresnel
