@@ -1,12 +1,12 @@
 #pragma once
 
 // What the textures of a TextureDecoder mean, and the code with which a shader makes a colour of them: a
-// section for each class that TextureDecoder::getRepresentationClass answers. It is for GLSL 3.30, and for
-// GLSL ES 3.00 with `precision highp float`.
+// section for each class that TextureDecoder::getRepresentationClass answers. Each class needs a shader of
+// its own, in GLSL 3.30, or in GLSL ES 3.00 with `precision highp float`.
 //
-// Formulas read like GLSL. The name of a texture or a property stands for its value. l points to the light, v
-// to the camera: unit vectors with x along the rows of the textures, y towards their top, and z away from the
-// surface. Colours are those of CPUDecoder::eval: the reflectance times the cosine of the light.
+// l points to the light, v to the camera: unit vectors with x along the rows of the textures, y towards their
+// top, and z away from the surface. Colours are those of CPUDecoder::eval: the reflectance times the cosine
+// of the light.
 //
 // A texture begins at the texture origin and repeats after its size in millimetres. One without a size spans
 // the material.
