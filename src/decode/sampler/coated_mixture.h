@@ -32,8 +32,9 @@ public:
                 normal_ + Vector3{radius * std::cos(phi), radius * std::sin(phi), 1.0f - 2.0f * first});
             drawn = pdf(light);
         } else {
-            drawn = below_.sample({(choice - diffuse_) / (1.0f - diffuse_), first, second}, light);
-            const brdf::Refraction leaving = brdf::refractDirection(-normal_, light, ior_, 1.0f);
+            Vector3 below;
+            drawn = below_.draw({(choice - diffuse_) / (1.0f - diffuse_), first, second}, below);
+            const brdf::Refraction leaving = brdf::refractDirection(-normal_, below, ior_, 1.0f);
             light = leaving.direction;
             drawn = drawn > 0.0f ? density(drawn, -leaving.cosIncident, leaving.cosRefracted) : 0.0f;
         }

@@ -103,10 +103,32 @@ public:
     /// any draw that failed.
     float sample(const std::array<float, 3>& random, Vector3& light) const
     {
-        if (const float drawn = isVisible_ ? draw(random, light) : 0.0f; drawn > 0.0f)
+        if (const float drawn = draw(random, light); drawn > 0.0f && light.z > 0.0f)
             return drawn;
         light = {0.0f, 0.0f, -1.0f};
         return 0.0f;
+    }
+
+    /// The same for any light that the texel itself sees: what bends it, such as a coat, may have brought it
+    /// from above the surface.
+    float draw(const std::array<float, 3>& random, Vector3& light) const
+    {
+        if (!isVisible_)
+            return 0.0f;
+        Vector3 local, half;
+        if (random[0] < diffuse_) {
+            const float radius = std::sqrt(random[1]), phi = 2.0f * brdf::kPi * random[2];
+            local = {radius * std::cos(phi), radius * std::sin(phi),
+                     std::sqrt(std::max(0.0f, 1.0f - random[1]))};
+            half = brdf::normalizeVector3(view_ + local);
+        } else {
+            half = drawHalf(chooseLobe((random[0] - diffuse_) / (1.0f - diffuse_)), random[1], random[2]);
+            if (dotVector3(half, view_) < 0.0f)
+                half = -half;
+            local = brdf::reflectDirection(view_, half);
+        }
+        light = local.x * frame_.tangent + local.y * frame_.bitangent + local.z * mixture_.normal;
+        return density(local, half);
     }
 
     float pdf(const Vector3& light) const
@@ -150,24 +172,6 @@ private:
                 lobe = next;
         }
         return lobe;
-    }
-
-    float draw(const std::array<float, 3>& random, Vector3& light) const
-    {
-        Vector3 local, half;
-        if (random[0] < diffuse_) {
-            const float radius = std::sqrt(random[1]), phi = 2.0f * brdf::kPi * random[2];
-            local = {radius * std::cos(phi), radius * std::sin(phi),
-                     std::sqrt(std::max(0.0f, 1.0f - random[1]))};
-            half = brdf::normalizeVector3(view_ + local);
-        } else {
-            half = drawHalf(chooseLobe((random[0] - diffuse_) / (1.0f - diffuse_)), random[1], random[2]);
-            if (dotVector3(half, view_) < 0.0f)
-                half = -half;
-            local = brdf::reflectDirection(view_, half);
-        }
-        light = local.x * frame_.tangent + local.y * frame_.bitangent + local.z * mixture_.normal;
-        return light.z > 0.0f ? density(local, half) : 0.0f;
     }
 
     Vector3 drawHalf(const Lobe& lobe, float first, float second) const

@@ -147,6 +147,11 @@ TEST(Sampler, DrawsGiveAllTheLightThatTheMaterialReflects)
          .coatIor = 0.85f,
          .coatNormal = tilted(30, 0),
          .numTexels = 1},
+        {.name = "leaning like such a coat, which bends light from the horizon to below it",
+         .lobes = {0.25f},
+         .normal = tilted(38, 0),
+         .coatIor = 0.9f,
+         .coatNormal = tilted(36, 0)},
         {.name = "Ward below a coat", .specularModel = "WardSpecularModel", .lobes = {0.1f}, .coatIor = 1.5f},
     };
     for (const TestMaterial& test : cases) {
