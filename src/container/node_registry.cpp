@@ -72,7 +72,7 @@ constexpr struct
     {kOldResourceCollection, ZelResourceCollectionNode::key},
     {kOldResourceEnumeration, ZelResourceEnumerationNode::key},
     {kPrefixed<"ResourceLookup">, ZelResourceLookupOperatorNode::key},
-    {kPrefixed<FixedText("Collection<") + kPrefixed<"ResourceLookup"> + ">">,
+    {ZelCollectionNode<Typed<"ResourceLookup", ZelBaseNode>>::key,
      ZelCollectionNode<ZelResourceOperatorNode>::key},
     {kPrefixed<"ChunkLookup">, ZelChunkLookupOperatorNode::key},
     {kPrefixed<"uniform">, ZelUniformNode::key},
