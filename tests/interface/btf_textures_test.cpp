@@ -22,9 +22,12 @@ namespace zel::interface::factorized_btf {
 
 using namespace test::glsl;
 
-#include "shading_code.h"
-
-#include "btf_code.h"
+// clang-format off
+#include "directions.glsl"
+#include "btf.glsl"
+#include "dfmf.glsl"
+#include "dpvf.glsl"
+// clang-format on
 
 namespace {
 

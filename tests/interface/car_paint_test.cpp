@@ -18,7 +18,12 @@ using namespace test::glsl;
 using test::MaterialBuilder;
 using test::TestTexture;
 
-struct Coat;
+// clang-format off
+#include "fresnel.glsl"
+#include "highlights.glsl"
+#include "coats.glsl"
+// clang-format on
+
 /// What a shader chooses by its #defines.
 struct ModelFunctions
 {
@@ -28,12 +33,12 @@ struct ModelFunctions
 ModelFunctions chosen;
 #define HIGHLIGHT chosen.highlight
 #define FRESNEL Schlick1994
-#define COMPENSATION Dassault2019
-#define SURFACE reflectSurface
 #define COAT chosen.coat
-#include "shading_code.h"
-
-#include "car_paint_code.h"
+// clang-format off
+#include "directions.glsl"
+#include "paint.glsl"
+#include "car_paint.glsl"
+// clang-format on
 
 namespace {
 
@@ -152,7 +157,7 @@ TEST(CarPaint, ShadersDrawByTheHeaderWhatTheCPUDecoderEvaluates)
                     const vec2 place(8 * values[4] - 4 + 0.003f, 8 * values[5] - 4 + 0.003f);
                     vec3 expected;
                     evaluating->eval(&expected.x, nullptr, &light.x, &view.x, &place.x);
-                    const vec3 color = reflectLight(light, view, vec3(0, 0, 1), place, 0);
+                    const vec3 color = reflectCarPaint(light, view, vec3(0, 0, 1), place, 0);
                     for (int c = 0; c < 3; ++c)
                         EXPECT_NEAR(color[c], expected[c], 2e-3f * (1 + expected[c])) << i;
                 }

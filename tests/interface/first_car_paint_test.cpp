@@ -18,12 +18,15 @@ using namespace test::glsl;
 
 #define HIGHLIGHT CookTorrance
 #define FRESNEL Schlick1994
-#define COMPENSATION Dassault2019
-#define SURFACE reflectSurface
 #define COAT RefractiveDiracNoSolidAngleCompression
-#include "shading_code.h"
-
-#include "first_car_paint_code.h"
+// clang-format off
+#include "fresnel.glsl"
+#include "highlights.glsl"
+#include "coats.glsl"
+#include "directions.glsl"
+#include "paint.glsl"
+#include "first_car_paint.glsl"
+// clang-format on
 
 namespace {
 
@@ -129,7 +132,7 @@ TEST_F(FirstCarPaint, IsDrawnByTheHeaderAsTheCPUDecoderEvaluatesIt)
                 const vec2 place(8 * draw() - 4 + 0.003f, 8 * draw() - 4 + 0.003f);
                 vec3 expected;
                 evaluating->eval(&expected.x, nullptr, &light.x, &view.x, &place.x);
-                const vec3 color = reflectLight(light, view, place);
+                const vec3 color = reflectFirstCarPaint(light, view, place);
                 for (int c = 0; c < 3; ++c)
                     EXPECT_NEAR(color[c], expected[c], 2e-3f * (1 + std::abs(expected[c]))) << i;
             }

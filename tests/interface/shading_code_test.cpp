@@ -5,7 +5,8 @@
 namespace zel::test::glsl {
 namespace {
 
-#include "shading_code.h"
+#include "fresnel.glsl"
+#include "volume.glsl"
 
 TEST(ShadingCode, GlassReflectsAsMuchAsTheFormulaForItsNormalSays)
 {

@@ -1,4 +1,4 @@
-// Ordinary materials, drawn with the shader code of shading.h, look as the CPU decoder evaluates them.
+// Ordinary materials, drawn with the code for shaders, look as the CPU decoder evaluates them.
 
 #include <map>
 
@@ -16,9 +16,13 @@ namespace {
 using namespace test::glsl;
 using test::MaterialBuilder;
 
+// clang-format off
+#include "fresnel.glsl"
+#include "highlights.glsl"
+#include "coats.glsl"
+// clang-format on
+
 struct Surface;
-struct Coat;
-vec3 NoFresnel(vec3, float, float);
 vec3 reflectSurface(Surface, vec3, vec3);
 
 /// What a shader chooses by its #defines.
@@ -36,7 +40,13 @@ ModelFunctions chosen;
 #define COAT chosen.coat
 #define COMPENSATION chosen.compensation
 #define SURFACE chosen.surface
-#include "shading_code.h"
+// clang-format off
+#include "surface.glsl"
+#include "energy.glsl"
+#include "sheen.glsl"
+#include "material.glsl"
+#include "layers.glsl"
+// clang-format on
 
 #define NAMED(function)                                                                                      \
     {                                                                                                        \

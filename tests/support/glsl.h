@@ -6,9 +6,13 @@
 
 namespace zel::test::glsl {
 
-// What shaders are written with, as far as the code in shading.h uses it: that code compiles here too.
+// What shaders are written with, as far as the library's own code for them uses it: that compiles here too.
 
 #define uniform inline
+#define LIST(...)                                                                                            \
+    {                                                                                                        \
+        __VA_ARGS__                                                                                          \
+    }
 
 struct vec2
 {

@@ -97,8 +97,8 @@ public:
     /// Copies the whole value, or nothing into a buffer that is too small. `iReserved` isn't used.
     ZEL_API bool getProperty(int iPropertyIndex, void* pBuffer, int iReserved, int iBufferSize) const;
 
-    // Textures. An index or mip level that there isn't is answered with false or 0. shading.h tells what each
-    // of them means, and has the code with which a shader makes a reflectance of them.
+    // Textures. An index or mip level that there isn't is answered with false or 0. shading.h tells
+    // which files have the code with which a shader makes a reflectance of them. These say what each means.
 
     ZEL_API int getNumTextures() const;
     /// A name that doesn't fit its buffer is cut.
