@@ -1,29 +1,41 @@
 #include "container/file_claim.h"
 
+#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include <atomic>
-#include <chrono>
-#include <limits>
+#include <cerrno>
+#include <mutex>
 #include <new>
-#include <thread>
 
 namespace zel::container {
-namespace {
 
-/// Stands in the place of the number while a process gives up the lock, or takes it again.
-constexpr uint64_t kLocking = std::numeric_limits<uint64_t>::max();
-
-} // namespace
-
+/// One process at a time looks at it. A process that is killed meanwhile leaves it to the others as it is.
 struct FileClaim::Shared
 {
-    std::atomic<uint64_t> numTaken = 0;
+    Shared()
+    {
+        pthread_mutexattr_t kind;
+        pthread_mutexattr_init(&kind);
+        pthread_mutexattr_setpshared(&kind, PTHREAD_PROCESS_SHARED);
+        pthread_mutexattr_setrobust(&kind, PTHREAD_MUTEX_ROBUST);
+        pthread_mutex_init(&mutex, &kind);
+        pthread_mutexattr_destroy(&kind);
+    }
+    void lock()
+    {
+        if (pthread_mutex_lock(&mutex) == EOWNERDEAD)
+            pthread_mutex_consistent(&mutex);
+    }
+    void unlock() { pthread_mutex_unlock(&mutex); }
+
+    pthread_mutex_t mutex;
+    pid_t holder = getpid(); ///< 0 when it has closed the file
+    uint64_t numTaken = 0;
     int64_t timeUnlocked = 0; ///< the file's last change, when its lock was given up
 };
 
-FileClaim::FileClaim(const FileDescriptor& file) : file_(file), process_(getpid())
+FileClaim::FileClaim(const FileDescriptor& file) : file_(file)
 {
     void* memory = mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED)
@@ -33,44 +45,30 @@ FileClaim::FileClaim(const FileDescriptor& file) : file_(file), process_(getpid(
 
 FileClaim::~FileClaim()
 {
-    uint64_t known = numTaken_;
-    if (isFromHere() && shared_->numTaken.compare_exchange_strong(known, kLocking)) {
+    if (const std::lock_guard guard(*shared_); shared_->holder == getpid()) {
         shared_->timeUnlocked = file_.timeChanged();
         file_.unlock();
-        shared_->numTaken = numTaken_;
+        shared_->holder = 0;
     }
     munmap(shared_, sizeof(Shared));
 }
 
 bool FileClaim::take()
 {
-    using namespace std::chrono_literals;
-    const uint64_t next = isFromHere() ? numTaken_ + 1 : kLocking;
-    uint64_t known = numTaken_;
-    for (int numTries = 0; !shared_->numTaken.compare_exchange_strong(known, next); ++numTries) {
-        if (known != kLocking || numTries == 1000) // a process may have been killed there
+    const std::lock_guard guard(*shared_);
+    if (shared_->holder != getpid()) {
+        if (shared_->numTaken != numTaken_ || !lockAgain())
             return false;
-        std::this_thread::sleep_for(1ms);
-        known = numTaken_;
+        shared_->holder = getpid();
     }
-    if (next == kLocking) {
-        const bool isLocked = lockAgain();
-        shared_->numTaken = numTaken_ + isLocked;
-        if (!isLocked)
-            return false;
-    }
-    ++numTaken_;
+    numTaken_ = ++shared_->numTaken;
     return true;
 }
 
 bool FileClaim::isHeld() const
 {
-    return isFromHere() && shared_->numTaken == numTaken_;
-}
-
-bool FileClaim::isFromHere() const
-{
-    return process_ == getpid();
+    const std::lock_guard guard(*shared_);
+    return shared_->holder == getpid();
 }
 
 /// Whether the lock is still there, or nobody has touched the file since it was given up.
@@ -83,7 +81,6 @@ bool FileClaim::lockAgain()
         return false;
     }
     shared_->timeUnlocked = 0;
-    process_ = getpid();
     return true;
 }
 

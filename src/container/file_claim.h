@@ -27,13 +27,11 @@ public:
 private:
     struct Shared;
 
-    bool isFromHere() const;
     bool lockAgain();
 
     const FileDescriptor& file_;
-    Shared* shared_; ///< by all the processes
-    uint64_t numTaken_ = 0;
-    int process_; ///< that took it last, as far as this one knows
+    Shared* shared_;        ///< by all the processes
+    uint64_t numTaken_ = 0; ///< as far as this one knows
 };
 
 } // namespace zel::container
