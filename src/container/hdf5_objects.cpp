@@ -55,6 +55,34 @@ bool canRemove(hid_t group, const std::string& name, std::set<ObjectInfo::Id>& k
     }
 }
 
+/// Whether hard links lead to a group that `isWanted`, by its id and its links, which a damaged one doesn't
+/// tell. They lead to `start`, too.
+template <class IsWanted>
+bool reachesGroup(hid_t start, IsWanted isWanted)
+{
+    std::set<ObjectInfo::Id> known;
+    std::vector<ObjectInfo> reached{objectInfo(start, ".")};
+    while (!reached.empty()) {
+        const ObjectInfo next = reached.back();
+        reached.pop_back();
+        if (next.type != H5O_TYPE_GROUP || !known.insert(next.id).second)
+            continue;
+        std::optional<std::vector<Link>> links;
+        try {
+            const Hdf5Handle group = openObject(start, next);
+            links = listLinks(group);
+            for (const Link& link : *links)
+                if (link.type == H5L_TYPE_HARD)
+                    reached.push_back(objectInfo(group, link.name));
+        } catch (const std::runtime_error&) {
+            links.reset();
+        }
+        if (isWanted(next.id, links))
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 ObjectInfo objectInfo(hid_t location, const std::string& name, hid_t linkAccess)
@@ -132,26 +160,6 @@ std::vector<Link> listLinks(hid_t group)
     return links;
 }
 
-bool hasSoftLinks(hid_t group)
-{
-    std::vector<ObjectInfo> groups{objectInfo(group, ".")};
-    std::set<ObjectInfo::Id> known{groups.front().id};
-    while (!groups.empty()) {
-        const Hdf5Handle next = openObject(group, groups.back());
-        groups.pop_back();
-        for (const Link& link : listLinks(next)) {
-            if (link.type == H5L_TYPE_SOFT)
-                return true;
-            if (link.type != H5L_TYPE_HARD)
-                continue;
-            const ObjectInfo object = objectInfo(next, link.name);
-            if (object.type == H5O_TYPE_GROUP && known.insert(object.id).second)
-                groups.push_back(object);
-        }
-    }
-    return false;
-}
-
 std::optional<Link> findLink(hid_t group, const std::string& name)
 {
     H5L_info_t info;
@@ -161,26 +169,16 @@ std::optional<Link> findLink(hid_t group, const std::string& name)
     return Link{name, info.type, info.corder};
 }
 
-bool leadsTo(hid_t group, const ObjectInfo::Id& object)
+bool leadsTo(hid_t group, const ObjectInfo::Id& other)
 {
-    std::set<ObjectInfo::Id> known;
-    std::vector<ObjectInfo> reached{objectInfo(group, ".")};
-    while (!reached.empty()) {
-        const ObjectInfo next = reached.back();
-        reached.pop_back();
-        if (next.id == object)
-            return true;
-        if (next.type != H5O_TYPE_GROUP || !known.insert(next.id).second)
-            continue;
-        try {
-            const Hdf5Handle opened = openObject(group, next);
-            for (const Link& link : listLinks(opened))
-                if (link.type == H5L_TYPE_HARD)
-                    reached.push_back(objectInfo(opened, link.name));
-        } catch (const std::runtime_error&) { // damaged
-        }
-    }
-    return false;
+    return reachesGroup(group, [&](const ObjectInfo::Id& id, const auto&) { return id == other; });
+}
+
+bool mayHaveSoftLinks(hid_t group)
+{
+    return reachesGroup(group, [](const auto&, const std::optional<std::vector<Link>>& links) {
+        return !links || std::ranges::count(*links, H5L_TYPE_SOFT, &Link::type) > 0;
+    });
 }
 
 bool moveLink(hid_t group, const std::string& name, hid_t target, const std::string& newName)

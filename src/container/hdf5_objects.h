@@ -43,12 +43,12 @@ Hdf5Handle openObject(hid_t location, const ObjectInfo& object);
 
 /// The links of a group in the bytes' order of their names.
 std::vector<Link> listLinks(hid_t group);
-/// Whether a link of the group, or of one below it, is soft. Throws like requireHdf5.
-bool hasSoftLinks(hid_t group);
 /// The one of that name, if there is one.
 std::optional<Link> findLink(hid_t group, const std::string& name);
-/// Whether hard links lead from a group to an object, by whatever way.
-bool leadsTo(hid_t group, const ObjectInfo::Id& object);
+/// Whether hard links lead from a group to the other one, by whatever way.
+bool leadsTo(hid_t group, const ObjectInfo::Id& other);
+/// Whether a link of the group, or of one below it, is soft, or can't be read.
+bool mayHaveSoftLinks(hid_t group);
 
 /// Whether the link could get that place, which must be free. H5Lmove would crash once the link by which one
 /// of the groups was opened is gone, though others lead there.

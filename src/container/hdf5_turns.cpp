@@ -59,7 +59,7 @@ constinit std::atomic<bool> isPromised = false; ///< the next turn, to somebody 
 constinit std::atomic<uint64_t> numTurns = 0;   ///< of all threads
 constinit thread_local bool hasTurn = false;
 
-/// A thread's part of the last turns.
+/// How many of the last turns a thread had. It counts anew after 20,000 of all threads.
 class Share
 {
 public:
@@ -74,7 +74,7 @@ public:
 private:
     bool isOld() const { return numTurns - start_ > 20'000; }
 
-    uint64_t start_ = 0;
+    uint64_t start_ = 0; ///< when it began to count
     int numOwn_ = 0;
 };
 constinit thread_local Share share;
@@ -91,7 +91,7 @@ bool takeTurn()
         return false;
     std::chrono::microseconds pause = 25us, waited = 0us;
     bool isNext = false;
-    while (isNext != isPromised || !(hasTurn = turn.try_lock())) {
+    while ((isPromised && !isNext) || !(hasTurn = turn.try_lock())) {
         if (waited > 100ms)
             isEndless = true;
         if (isEndless)
@@ -117,25 +117,25 @@ void endTurn()
     turn.unlock();
 }
 
-constinit thread_local bool isForking = false;
+constinit thread_local bool hasTurnToFork = false;
 
-void endTurnOfFork()
+void endTurnToFork()
 {
-    if (std::exchange(isForking, false))
+    if (std::exchange(hasTurnToFork, false))
         endTurn();
 }
 
 // A thread that is within HDF5 during a fork leaves HDF5's lock closed in the new process, for good. So a
-// fork waits for its turn.
+// fork waits for its turn, which is the next one.
 [[maybe_unused]] const int forkStatus = pthread_atfork(
     [] {
         share = {};
-        isForking = takeTurn();
+        hasTurnToFork = takeTurn();
     },
-    endTurnOfFork,
+    endTurnToFork,
     [] {
         isPromised = false; // to a thread that isn't here
-        endTurnOfFork();
+        endTurnToFork();
     });
 
 } // namespace

@@ -60,6 +60,7 @@ private:
     bool writePages() const;
     void finishCommit();
 
+    /// HDF5 also writes when a process just ends, which doesn't take the file from the others.
     bool mayChangeDisk() { return claim_.isHeld() && claim_.take(); }
 
     FileDescriptor file_;

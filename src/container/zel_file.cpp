@@ -167,24 +167,18 @@ uint64_t ZelFile::countWrites(const ZelBaseNode& node) const
 
 bool ZelFile::mayHaveLinkedResources()
 {
-    const auto findOut = [&] {
-        const QuietHdf5 quiet;
-        const auto* materials = root_->find(kMaterials);
-        for (size_t i = 0; materials && i < materials->getNumChildren(); ++i) {
-            const ZelBaseNode* material = materials->getChildByIndex(i);
-            const ZelBaseNode* resources = material ? material->find(kResources) : nullptr;
-            if (resources && hasSoftLinks(resources->group()))
-                return true;
-        }
-        return false;
-    };
-    if (!mayHaveLinkedResources_)
-        try {
-            mayHaveLinkedResources_ = findOut();
-        } catch (const std::runtime_error&) { // a damaged group
-            mayHaveLinkedResources_ = true;
-        }
-    return *mayHaveLinkedResources_;
+    if (mayHaveLinkedResources_)
+        return *mayHaveLinkedResources_;
+    const QuietHdf5 quiet;
+    bool isFound = false;
+    const auto* materials = root_->find(kMaterials);
+    for (size_t i = 0; !isFound && materials && i < materials->getNumChildren(); ++i) {
+        const ZelBaseNode* material = materials->getChildByIndex(i);
+        const ZelBaseNode* resources = material ? material->find(kResources) : nullptr;
+        isFound = resources && mayHaveSoftLinks(resources->group());
+    }
+    mayHaveLinkedResources_ = isFound;
+    return isFound;
 }
 
 bool ZelFile::isUsable() const
