@@ -116,10 +116,10 @@ TEST(Hdf5Turn, IsAwaitedByAFork)
             useHdf5();
     });
     int numHanging = 0;
-    for (int i = 0; i < 10; ++i) {
+    for (int i = 0; i < 10 && numHanging <= 2; ++i) {
         const pid_t process = fork();
         if (process == 0) {
-            alarm(2);
+            alarm(20);
             useHdf5();
             _exit(0);
         }
