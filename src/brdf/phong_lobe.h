@@ -106,7 +106,9 @@ struct BlinnPhongASLobeAnisotropic : BlinnPhongASLobe
     static float evaluate(const DirectionPair& pair, const PhongExponents& n)
     {
         const Vector3& h = pair.half;
-        const float n12 = h.z < 1.0f ? (n.u * h.x * h.x + n.v * h.y * h.y) / (1.0f - h.z * h.z) : 0.0f;
+        // 1 - h.z * h.z would be all rounding errors close to the normal.
+        const float x2 = h.x * h.x, y2 = h.y * h.y;
+        const float n12 = h.z < 1.0f ? (n.u * x2 + n.v * y2) / std::max(x2 + y2, 1e-30f) : 0.0f;
         return BlinnPhongASLobe::evaluate(pair, {n12, n12});
     }
 };

@@ -314,9 +314,10 @@ void addMaterial(MaterialBuilder& material, const ModelCase& model, const CoatCa
     }
 }
 
-/// x and y of a light and a view. The normal leans away from the view of the last pair but one, and from the
-/// light of the last one.
+/// x and y of a light and a view. The second pair nearly mirrors each other. The normal leans away from the
+/// view of the last pair but one, and from the light of the last one.
 constexpr float kDirections[][4] = {{0, 0, 0, 0},
+                                    {0.05f, 0.02f, -0.0493f, -0.0187f},
                                     {0.5f, 0.25f, -0.5f, 0.25f},
                                     {-0.25f, 0.5f, 0.75f, -0.25f},
                                     {0.125f, -0.75f, 0.25f, 0.5f},

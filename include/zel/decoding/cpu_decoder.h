@@ -14,7 +14,8 @@ namespace zel::decoding::v1_9 {
 /// coordinates are two floats, of which 0 to 1 span the material once; it repeats beyond. v counts from the
 /// origin that the decoder was created with: 0 is the top left corner of the textures, 1 the bottom left one.
 /// From there, column x of a texture with n columns begins at x / n, and so do rows. Neighbouring texels
-/// aren't blended. Those of BTFs lie half a texel nearer to the texture origin of their file.
+/// aren't blended, but for the normals of a car paint's coat. Those of BTFs lie half a texel nearer to the
+/// texture origin of their file.
 class CPUDecoder
 {
 public:

@@ -5,7 +5,7 @@
 //
 // Each class that TextureDecoder::getRepresentationClass answers needs a shader of its own. Put its files one
 // after another in the order below, behind `#version` and the #defines that they ask for on their top. GLSL
-// ES also needs `precision highp` for floats and all kinds of samplers.
+// ES also needs `precision highp` for float, int and all kinds of samplers.
 //
 // "SVBRDF"                  ordinary materials
 //     fresnel, highlights, coats, surface, sheen, material: reflectLight is what the material reflects, and
@@ -25,12 +25,19 @@
 //
 // l points to the light, v to the camera: unit vectors with x along the rows of the textures, y towards their
 // top, and z away from the surface. Colours are those of CPUDecoder::eval: the reflectance times the cosine
-// of the light. Call no function for car paints and BTFs where l.z or v.z isn't above 0: nothing is reflected
+// of the light. Car paints and BTFs reflect nothing where l.z or v.z is below 0.00175: call no function
 // there.
 //
-// A texture begins at the texture origin and repeats after its size in millimetres. One without a size spans
-// the material. Two textures need no code: Alpha, 1 where the surface is there and 0 where it has a hole, and
-// Height, that of the relief, in the unit of whoever made the file.
+// For ordinary materials, the host fills a Surface with what the textures hold at a point. A texture begins
+// at the texture origin and repeats after its size in millimetres, one without a size after that of the
+// material. Filters blend texels, which CPUDecoder doesn't, so edges look different. Two textures need no
+// code: Alpha, 1 where the surface is there and 0 where it has a hole, and Height, that of the relief, in the
+// unit of whoever made the file.
+//
+// For car paints and BTFs, set each `uniform` to the decoder's texture or property of that name, and to black
+// or 0 where there is none. A texture is of the kind that its sampler takes, even if it has a single layer.
+//
+// OpenGL ES may not filter floats, but half floats: TextureDecoder::getTextureData hands out both.
 //
 // Two kinds of ordinary materials have no functions. TextureDecoder::create makes plain GGX of those with the
 // energy compensation "TabulatedAlbedos", when it may use the conversion 0x20. Those with Gaussian models are

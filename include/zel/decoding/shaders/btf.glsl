@@ -1,12 +1,11 @@
 // What factorized BTFs have in common: they are sums of products. Goes after directions.glsl.
 //
-// Uniforms are textures and properties of the decoder, but for those with a comment. Samplers of arrays also
-// read textures that the decoder calls none, since they have a single layer.
+// Uniforms are textures and properties of the decoder, but for those with a comment.
 
 uniform sampler2DArray SpatialComponentsY, SpatialComponentsU, SpatialComponentsV, SynthMap;
-uniform mat3 m33_yuv2rgb;
-uniform ivec2 sizePixel; // getWidthPixel() and getHeightPixel()
-uniform bool isSqrtY;    // the variant is "SqrtY"
+uniform mat3 m33_yuv2rgb; // the property has it column by column
+uniform ivec2 sizePixel;  // getWidthPixel() and getHeightPixel()
+uniform bool isSqrtY;     // the variant is "SqrtY"
 
 // The texel that shows at a place, and as z the number of its tile. uv is 1 after the whole material.
 ivec3 findTexel(vec2 uv)

@@ -53,7 +53,8 @@ vec3 reflectPaint(vec3 l, vec3 v, vec2 place, float level)
     return reflectLobes(l, v) * vec3(texture(BRDFcolors, angles)) + reflectFlakes(angles, place, level);
 }
 
-// m is the normal of the coat, with the length 1. The place and the mip level are those in BTFflakes.
+// m is ClearcoatNormal there, with the length 1. The place is 1 after one size of BTFflakes, and the level is
+// the mip level there: 0 shows every flake.
 vec3 reflectCarPaint(vec3 l, vec3 v, vec3 m, vec2 place, float level)
 {
     if (IOR <= 1.0)

@@ -1,7 +1,7 @@
 // How the textures of car paints and BTFs count places and directions. Needs no other file.
 
 // That of the decoder: 0 or 1. Take the other number for the rare file that has its textures' bottom rows
-// first.
+// first, which no function tells: flakes and tiles that don't match CPUDecoder give it away.
 uniform int textureOrigin;
 
 // Counts a place from the top left corner, or one from there as the textures do.

@@ -56,12 +56,13 @@ vec3 reflectAshikhmin(Surface s, vec3 l, vec3 v)
 {
     vec3 h = normalize(l + v);
     float x = exp2(s.SpecularLobe.x), y = exp2(s.SpecularLobe.y);
-    float e = max(x * h.x * h.x + y * h.y * h.y, 1e-12) / max(h.x * h.x + h.y * h.y, 1e-6);
+    float e = max(x * h.x * h.x + y * h.y * h.y, 1e-14) / max(h.x * h.x + h.y * h.y, 1e-8);
     s.SpecularLobe = vec2(log2(e));
     s.SpecularColor *= sqrt((x + 1.0) * (y + 1.0)) / (e + 1.0);
     return reflectSurface(s, l, v);
 }
 
-// GGX has several lobes where SpecularLobe has more than two channels: the widths of the first one, its
-// weight, the widths of the second one ... Then write a SURFACE that adds up reflectSurface for each of them,
-// times its weight.
+// GGX has up to four lobes where SpecularLobe has more than two channels: the width of the first one, or two
+// for an anisotropic model, its weight, the width of the second one ... These may be too many for a texel of
+// OpenGL, but fit into the layers of an array. Behind this file, write a SURFACE that adds up reflectSurface
+// for each lobe, times its weight.
