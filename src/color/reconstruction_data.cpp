@@ -42,10 +42,9 @@ MatrixColorTransformPointer fitXyzMatrix(const CanonicalSpectralProjectionSpec& 
                                    curves, makeSpectrumArrayOnGrid(examples, curves.wavelengths), fallback)
                                    .cast<float>();
 
-    // The mean value becomes a third, or the white's XYZ get the sum 3.
-    FloatMatrix scaled = matrix * (0.333333f / matrix.mean());
-    if (!white.empty())
-        scaled *= 3.0f / (Eigen::Map<const Eigen::RowVector3f>(white.data()) * scaled).sum();
+    // Perfect white has other channels under each illuminant, but always the sum 3 in XYZ.
+    const FloatMatrix whiteChannels = canonical.projectionMatrix(curves.wavelengths, false).colwise().sum();
+    const FloatMatrix scaled = matrix * (3.0f / (whiteChannels * matrix).sum());
     return scaled.allFinite() ? makeMatrixColorTransform(scaled) : nullptr;
 }
 

@@ -136,12 +136,15 @@ TEST(ColorSpec, IntegratesSpectraAsTheCieDoes)
          {1.0387f, 1, 0.6561f}},
     };
     const Floats fine = makeWavelengthGrid(360, 830, 5);
-    for (const auto& c : cases)
+    for (const auto& c : cases) {
         for (SpectralResampling resampling :
              {SpectralResampling::None, SpectralResampling::CommonGrid, SpectralResampling::FineGrid})
             expectNear(
                 converted(spectral(fine)->createTransformTo(*c.target, resampling), Floats(fine.size(), 1)),
                 c.expected, 2e-3f, c.name);
+        expectNear(converted(c.target->createTransformTo(*defaultXyzColorSpec()), c.expected), {1, 1, 1},
+                   0.01f, c.name + std::string(", as XYZ under E"));
+    }
 
     // Explicit curves share the scale: their values add up to their number.
     const Floats four = converted(
