@@ -67,9 +67,11 @@ readRepresentationSpectralData(const container::ZelRepresentationNode& represent
         const std::vector<float> wavelengths = findWavelengths(*resource, ofExamples);
         if (wavelengths.size() < 2)
             continue;
-        const float step = (wavelengths.back() - wavelengths.front()) / (wavelengths.size() - 1);
-        range.minimum = std::max(range.minimum, wavelengths.front());
-        range.maximum = std::min(range.maximum, wavelengths.back());
+        // Some instruments scan from long to short wavelengths.
+        const auto [shortest, longest] = std::ranges::minmax(wavelengths);
+        const float step = (longest - shortest) / (wavelengths.size() - 1);
+        range.minimum = std::max(range.minimum, shortest);
+        range.maximum = std::min(range.maximum, longest);
         smallestStep = std::min(smallestStep, step);
         largestStep = std::max(largestStep, step);
     }

@@ -28,7 +28,7 @@ GroupBuilder addMaterial(const GroupBuilder& materials, const char* name)
     const std::pair<const char*, std::vector<float>> spectra[] = {
         {"fine", makeWavelengths(380, 5, 81)},    {"coarse", makeWavelengths(400, 10, 31)},
         {"sparse", makeWavelengths(400, 50, 7)},  {"infrared", makeWavelengths(800, 10, 31)},
-        {"constant", makeWavelengths(500, 0, 3)},
+        {"constant", makeWavelengths(500, 0, 3)}, {"falling", makeWavelengths(700, -10, 31)},
     };
     for (const auto& [name, wavelengths] : spectra)
         resources.group(name, "Spectrum").set("Wavelengths", wavelengths);
@@ -68,6 +68,7 @@ TEST(SpectralRange, IsWhatAllSpectraOfTheRepresentationCover)
         {"5 nm", {"fine"}, {true, 380, 780, 81}, {true, 380, 780, 81}},
         {"5 and 10 nm", {"fine", "coarse"}, {true, 400, 700, 31}, {true, 400, 700, 31}},
         {"5 and 50 nm", {"fine", "sparse"}, {true, 400, 700, 31}, {true, 400, 700, 31}},
+        {"from long to short", {"falling"}, {true, 400, 700, 31}, {true, 400, 700, 31}},
         {"nothing in common", {"coarse", "infrared"}, {true, 0, 0, 0}, {true, 0, 0, 0}},
         {"no step", {"constant"}, {true, 0, 0, 0}, {true, 0, 0, 0}},
         // A colour has the wavelengths of its own spectra, or else of the examples.
