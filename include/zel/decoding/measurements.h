@@ -116,12 +116,13 @@ public:
     ZEL_API bool isGloss() const;
     /// In nanometres, one a channel. False unless the sample is spectral.
     ZEL_API bool getWavelengths(float* pfWavelengths) const;
-    /// Such as "sRGB,E". False for a colour space without a name.
+    /// Such as "sRGB,E". False for a colour without named primaries or with another white point than E.
     ZEL_API bool getColorSpace(char* sBuffer, int iBufferSize) const;
 
     // False for a position that there isn't.
 
-    /// The channels as they are stored.
+    /// The channels as they are stored. For a directional light or a ring they are what CPUDecoder::eval
+    /// gives: the cosine of the light over pi for perfect white.
     ZEL_API bool getValue(float* pfValue, int iRow, int iColumn) const;
     /// Three floats in a colour space such as "sRGB,E" or "XYZ,D65".
     ZEL_API bool getAsTrichromaticValue(float* pfValue, int iRow, int iColumn, const char* sColorSpace) const;
@@ -171,7 +172,7 @@ public:
     /// Null for an index that there isn't.
     ZEL_API MeasurementSample* getSample(int iSampleIndex) const;
 
-    // Pictures of the samples that show the material best.
+    // Pictures of the samples that show the material best, in reflectance factors.
 
     ZEL_API int getNumPreviewSamples() const;
     /// The size of the sample itself, in pixels.
