@@ -7,6 +7,7 @@
 
 #include "container/file_driver.h"
 #include "container/hdf5_turns.h"
+#include "container/journaled_file.h"
 
 namespace zel::container {
 namespace {
@@ -66,7 +67,7 @@ bool hasNewerFormat(FileBytes& file)
     return false;
 }
 
-/// `openBytes` is for a file that HDF5 hasn't opened.
+/// `openBytes` is for a file that HDF5 hasn't opened, and throws if it can tell why.
 template <class OpenBytes>
 Hdf5Handle requireOpened(hid_t id, OpenBytes&& openBytes)
 {
@@ -98,8 +99,11 @@ Hdf5Handle openHdf5File(const std::filesystem::path& path, bool readOnly)
     const Hdf5Handle access = makeFileAccess();
     checkHdf5Status("Set HDF5 file driver", useFileDriver(access));
     Hdf5Handle file =
-        requireOpened(H5Fopen(path.string().c_str(), readOnly ? H5F_ACC_RDONLY : H5F_ACC_RDWR, access),
-                      [&] { return openFileBytes(path.c_str()); });
+        requireOpened(H5Fopen(path.string().c_str(), readOnly ? H5F_ACC_RDONLY : H5F_ACC_RDWR, access), [&] {
+            if (!readOnly)
+                JournaledFile(path, false); // throws where nobody may write
+            return openFileBytes(path.c_str());
+        });
     if (!readOnly) {
         acceptChanges(file);
         reuseFreeParts(file);

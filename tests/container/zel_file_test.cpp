@@ -1,5 +1,7 @@
 #include "container/zel_file.h"
 
+#include <fcntl.h>
+
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -7,6 +9,7 @@
 #include <thread>
 
 #include "container/attribute_values.h"
+#include "container/file_descriptor.h"
 #include "support/captured_log.h"
 #include "support/temporary_folder.h"
 #include "support/zel_file_builder.h"
@@ -79,6 +82,28 @@ TEST(ZelFile, WhatHdf5CantOpenForWritingStaysAsItIs)
     std::ofstream(path) << "A text";
     EXPECT_FALSE(ZelFile(path, false, false).isUsable());
     EXPECT_EQ(file_size(path), 6);
+}
+
+TEST(ZelFile, FilesThatOtherProcessesUseSaySo)
+{
+    const TemporaryFolder folder;
+    const auto path = ZelFileBuilder().save(folder / "shared.zel");
+    const struct
+    {
+        bool isOtherWriting, readOnly;
+        const char* reason;
+    } cases[] = {
+        {false, false, "Another process uses the file"},
+        {true, false, "Another process uses the file"},
+        {true, true, "Another process writes to the file"},
+    };
+    for (const auto& [isOtherWriting, readOnly, reason] : cases) {
+        const FileDescriptor other(path, O_RDONLY);
+        ASSERT_TRUE(other.lock(isOtherWriting));
+        CapturedLog log;
+        EXPECT_FALSE(ZelFile(path, readOnly, false).isUsable());
+        EXPECT_EQ(log.take(), Records{"error: Zel file \"" + path.string() + "\": " + reason});
+    }
 }
 
 TEST(ZelFile, AnEmptyFileWithoutVersionIsANewOne)
