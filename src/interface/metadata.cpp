@@ -82,7 +82,7 @@ bool readProperty(const ZelMetaDataNode& document, const std::string& name, int 
     const bool isArray =
         type == PROPERTY_HALF_ARRAY || type == PROPERTY_INT32_ARRAY || type == PROPERTY_FLOAT_ARRAY;
     const uint64_t count = isArray ? document.getDatasetNumElements(name) : 1;
-    if (!buffer || count > capacity)
+    if (count > capacity || (!buffer && count > 0)) // hosts have no buffer for an empty array
         return false;
     switch (type) {
     case PROPERTY_HALF:

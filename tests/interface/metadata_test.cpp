@@ -105,7 +105,8 @@ TEST_F(Metadata, ValuesAreConvertedToTheTypeThatIsAskedFor)
 {
     document_->set("a", {Imath::half(1.5f), Imath::half(-2.5f)})
         .set("b", {int32_t{3}, int32_t{4}})
-        .set("c", true);
+        .set("c", true)
+        .set("d", std::vector<float>{});
     ZelMetadataDocumentHandle* document = open();
     float floats[2] = {};
     EXPECT_TRUE(zelGetMetadataPropertyValue(document, 0, PROPERTY_FLOAT_ARRAY, floats, 8));
@@ -135,7 +136,7 @@ TEST_F(Metadata, ValuesAreConvertedToTheTypeThatIsAskedFor)
         {"no type", 0, 6, 8},
         {"no type", 0, 10, 8},
         {"no text", 0, PROPERTY_STRING, 8},
-        {"no property", 3, PROPERTY_BOOLEAN, 8},
+        {"no property", 4, PROPERTY_BOOLEAN, 8},
     };
     for (const auto& [reason, property, type, size] : refused) {
         floats[0] = 42;
@@ -143,6 +144,7 @@ TEST_F(Metadata, ValuesAreConvertedToTheTypeThatIsAskedFor)
         EXPECT_EQ(floats[0], 42) << reason;
     }
     EXPECT_FALSE(zelGetMetadataPropertyValue(document, 0, PROPERTY_FLOAT_ARRAY, nullptr, 8));
+    EXPECT_TRUE(zelGetMetadataPropertyValue(document, 3, PROPERTY_FLOAT_ARRAY, nullptr, 0)) << "empty";
 }
 
 TEST_F(Metadata, TextsArriveAsLatin1OrWide)
