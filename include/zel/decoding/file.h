@@ -9,15 +9,15 @@ namespace zel::decoding::v1_9 {
 
 // Texts go to a buffer of the host. The result is always the number of bytes that the text needs with its
 // terminating zero, so a null buffer asks for the size; `iBufferSize` counts bytes too. A text that doesn't
-// fit is cut.
+// fit is cut, perhaps within a character: narrow names and paths are UTF-8.
 
 /// Opens a file, or creates one when it's missing and `bReadOnly` isn't set. With `bOnDemand` its parts are
 /// read when they are first asked for, else all at once. Null, with the reason in the log, when the file
 /// can't be used.
 ///
 /// A file that is open for writing is open only once. Where another thread is in the way, this waits until it
-/// has closed the file; where the same thread is, the answer is null. decoding.h tells how to load in
-/// parallel.
+/// has closed the file; where the same thread or another process is, the answer is null. decoding.h tells how
+/// to load in parallel.
 ///
 /// Processes that are forked off have the open files, too, and may read them. Only the first process that
 /// changes a file from then on can go on to do so.
@@ -44,6 +44,7 @@ ZEL_API int zelGetMaterialName(ZelFileHandle* hZelFile, int iMaterialIndex, char
 ZEL_API int zelGetDefaultMaterialName(ZelFileHandle* hZelFile, char* sBuffer, int iBufferSize);
 
 ZEL_API int zelGetNumberOfMeasurements(ZelMaterialHandle* hZelMaterial);
+/// Null for a number that no measurement has. Programs that remove one may leave a gap.
 ZEL_API ZelMeasurementHandle* zelGetMeasurement(ZelMaterialHandle* hZelMaterial, int iMeasurementIndex);
 
 } // namespace zel::decoding::v1_9

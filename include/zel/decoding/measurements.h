@@ -119,7 +119,7 @@ public:
     /// Such as "sRGB,E". False for a colour without named primaries or with another white point than E.
     ZEL_API bool getColorSpace(char* sBuffer, int iBufferSize) const;
 
-    // False for a position that there isn't.
+    // False for a position that there isn't, and for a colour space that isn't known.
 
     /// The channels as they are stored. For a directional light or a ring they are what CPUDecoder::eval
     /// gives: the cosine of the light over pi for perfect white.
@@ -164,7 +164,7 @@ public:
     /// The format version that the measurement needs. False, with nothing written, when it isn't known.
     ZEL_API bool getVersion(int& iMajor, int& iMinor, int& iRevision) const;
     ZEL_API bool isSupported() const;
-    /// Such as "2021-03-04T05:06:07Z".
+    /// Such as "2021-03-04T05:06:07Z"; "1970-01-01T00:00:00Z" when the file doesn't say.
     ZEL_API int getDateTime(char* sBuffer, int iBufferSize) const;
     ZEL_API Instrument* getInstrument() const;
 

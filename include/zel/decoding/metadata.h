@@ -8,8 +8,8 @@ namespace zel::decoding::v1_9 {
 // A material carries documents of typed properties that describe it: names, dates, settings of instruments.
 // Documents may hold further documents. Names go to the host's buffer as file.h says.
 
-/// How a property's values are stored. Any of these but PROPERTY_INVALID may be asked for, whatever the
-/// property has: numbers are converted.
+/// How a property's values are stored. Numbers may be asked for as any type of numbers, though several only
+/// as an array, and a text as either type of texts.
 enum MetadataPropertyType : int {
     PROPERTY_HALF = 0,
     PROPERTY_HALF_ARRAY = 1,
@@ -20,7 +20,7 @@ enum MetadataPropertyType : int {
     PROPERTY_STRING = 7,      ///< Latin-1
     PROPERTY_WIDE_STRING = 8, ///< stored as UTF-8, read as wchar_t
     PROPERTY_BOOLEAN = 9,
-    PROPERTY_INVALID = 65535
+    PROPERTY_INVALID = 65535 ///< can't be read, such as a list of texts
 };
 
 ZEL_API int zelGetNumberOfMetadataDocuments(ZelMaterialHandle* hZelMaterial);
@@ -46,7 +46,7 @@ ZEL_API int zelGetMetadataPropertyNumElems(ZelMetadataDocumentHandle* hDocument,
 /// don't hold it or it can't be read that way.
 ZEL_API bool zelGetMetadataPropertyValue(ZelMetadataDocumentHandle* hDocument, int iPropertyIndex,
                                          int iPropertyType, void* pBuffer, int iBufferSize);
-/// The bytes that one element takes.
+/// The bytes that one element takes. Asking for PROPERTY_INVALID is an error.
 ZEL_API int zelSizeOfScalarPropertyType(int iPropertyType);
 
 } // namespace zel::decoding::v1_9

@@ -20,13 +20,13 @@ ZEL_API bool zelGetPreviewImageInfo(ZelRepresentationHandle* hZelRepresentation,
 ZEL_API bool zelGetPreviewImage(ZelRepresentationHandle* hZelRepresentation, int iImageIdx,
                                 const char* sTargetColorSpace, float* pImage, int iTextureOrigin);
 /// The same with 3 or 4 channels as the host wants: without an alpha, what lets light through shows a
-/// checkerboard.
+/// checkerboard. The width and the height must be those of the image.
 ZEL_API bool zelGetPreviewImage(ZelRepresentationHandle* hZelRepresentation, int iImageIdx,
                                 const char* sTargetColorSpace, float* pImage, int iWidth, int iHeight,
                                 int iChannels, int iTextureOrigin);
 
 /// Stores an image under a name, by default "default", in place of the one that has it. The file must be open
-/// for writing. Answers how many images there are now, or -1.
+/// for writing. Answers how many images there are now, all of them safe on the disk, or -1.
 ZEL_API int zelStorePreviewImage(ZelRepresentationHandle* hZelRepresentation, const float* pImage, int iWidth,
                                  int iHeight, int iChannels, float fWidthMM, float fHeightMM,
                                  const char* sSourceColorSpace, int iTextureOrigin, const char* sName);

@@ -6,7 +6,8 @@
 namespace zel::decoding::v1_9 {
 
 // A material may be described by several representations: a simple one for real-time rendering, say, and one
-// that needs a newer library. What there is none of is 0, false or null.
+// that needs a newer library. What there is none of is 0, false or null, and so is a representation of a
+// class that the library doesn't know, although it counts.
 
 ZEL_API int zelGetNumberOfRepresentations(ZelMaterialHandle* hZelMaterial);
 ZEL_API int zelGetNumberOfRepresentations(ZelFileHandle* hZelFile, const char* sMaterialID);
@@ -57,6 +58,7 @@ ZEL_API bool zelGetRepresentationVariant(ZelRepresentationHandle* hZelRepresenta
 /// For people, such as "Svbrdf [GGX]". Answers the bytes that the text needs, as file.h says.
 ZEL_API int zelGetRepresentationDescriptionText(ZelRepresentationHandle* hZelRepresentation, wchar_t* sBuffer,
                                                 int iBufferSize);
+/// Only of a representation as a whole: a model in it answers false.
 ZEL_API bool zelGetRepresentationIsSpectral(ZelRepresentationHandle* hZelRepresentation);
 /// The wavelengths in nanometres that all spectral data of the representation cover, evenly spaced.
 ZEL_API bool zelGetRepresentationWavelengthRange(ZelRepresentationHandle* hZelRepresentation, float& fMinimum,

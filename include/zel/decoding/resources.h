@@ -32,7 +32,8 @@ ZEL_API int zelGetResourceLookupPath(ZelRepresentationHandle* hZelRepresentation
 /// The name of the resource among those of its material or file, such as "DiffuseModel/Color".
 ZEL_API int zelGetResourceNodePath(ZelResourceHandle* hResource, char* sBuffer, int iBufferSize);
 
-/// The data have axes: for a texture rows, columns and channels, and perhaps slices, in this order.
+/// The data have axes: for a texture rows, columns and channels, and perhaps slices, in this order. Chunks of
+/// BTFs consist of several tables. They have no axes, and zelGetResourceData answers 0.
 ZEL_API int zelGetResourceDataNumDims(ZelResourceHandle* hResource);
 ZEL_API int zelGetResourceDataDimExtent(ZelResourceHandle* hResource, int iDim);
 /// The product of all extents: as many floats as zelGetResourceData writes.
