@@ -128,7 +128,8 @@ TEST_F(FirstCarPaint, IsDrawnByTheHeaderAsTheCPUDecoderEvaluatesIt)
             EXPECT_EQ(textures->getWidthPixel(), 12);
             setUniforms(*textures);
             for (int i = 0; i < 200; ++i) {
-                const vec3 light = drawDirection(), view = drawDirection();
+                // The first view is straight from above, but for a rounding error.
+                const vec3 light = drawDirection(), view = i > 0 ? drawDirection() : vec3(0, 0, 0.99999994f);
                 const vec2 place(8 * draw() - 4 + 0.003f, 8 * draw() - 4 + 0.003f);
                 vec3 expected;
                 evaluating->eval(&expected.x, nullptr, &light.x, &view.x, &place.x);

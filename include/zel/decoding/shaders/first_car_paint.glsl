@@ -23,7 +23,7 @@ vec3 readColor(vec3 l, vec3 v)
     if (h.z <= 0.99999)
         x = normalize(h.z * h - vec3(0.0, 0.0, 1.0));
     float thetaH = acos(min(h.z, 1.0)), thetaD = acos(min(dot(l, h), 1.0));
-    float phiD = atan(dot(l, cross(h, x)), dot(l, x));
+    float phiD = atan(dot(l, cross(h, x)), dot(l, x) + 1e-20); // atan(0, 0) could be anything
     vec3 size = vec3(textureSize(BRDFcolors, 0));
     vec3 texel = vec3(2.0 * thetaH, 2.0 * thetaD, 0.5 * phiD) / pi * (size - vec3(1.0, 1.0, 0.0));
     return vec3(texture(BRDFcolors, (texel + 0.5) / size));
@@ -75,7 +75,7 @@ vec3 reflectFlakes(vec3 l, vec3 v, vec2 uv)
     float t = (theta - viewAngle(view)) / (viewAngle(view + 1) - viewAngle(view));
 
     // Flakes were measured with the view along x.
-    vec2 x = v.z < 1.0 ? normalize(vec2(v)) : vec2(1.0, 0.0), light = projectToDisk(l);
+    vec2 x = length(vec2(v)) > 0.0 ? normalize(vec2(v)) : vec2(1.0, 0.0), light = projectToDisk(l);
     light = vec2(dot(x, light), x.x * light.y - x.y * light.x);
     ivec3 texel = findFlake(uv);
     vec3 sum = viewWeight(1.0 - t) * readFlakes(view, view == 0 ? vec2(length(light), 0.0) : light, texel);
