@@ -35,16 +35,14 @@ MatrixColorTransformPointer fitXyzMatrix(const CanonicalSpectralProjectionSpec& 
                                          const SpectrumArray& examples, ExampleSpectra fallback)
 {
     SpectrumArray curves = canonical.canonicalProjection();
-    const std::vector<float>& white = canonical.definition().illuminantNormalization;
-    if (!white.empty())
-        curves.values = canonical.normalize(curves.values.transpose()).transpose().eval();
+    curves.values = canonical.normalize(curves.values.transpose()).transpose().eval();
     const FloatMatrix matrix = computeReconstructionXyzMatrix(
                                    curves, makeSpectrumArrayOnGrid(examples, curves.wavelengths), fallback)
                                    .cast<float>();
 
     // Perfect white has other channels under each illuminant, but always the sum 3 in XYZ.
-    const FloatMatrix whiteChannels = canonical.projectionMatrix(curves.wavelengths, false).colwise().sum();
-    const FloatMatrix scaled = matrix * (3.0f / (whiteChannels * matrix).sum());
+    const FloatMatrix white = canonical.projectionMatrix(curves.wavelengths, false).colwise().sum();
+    const FloatMatrix scaled = matrix * (3.0f / (white * matrix).sum());
     return scaled.allFinite() ? makeMatrixColorTransform(scaled) : nullptr;
 }
 
