@@ -37,7 +37,7 @@
 // For car paints and BTFs, set each `uniform` to the decoder's texture or property of that name, and to black
 // or 0 where there is none. A texture is of the kind that its sampler takes, even if it has a single layer.
 //
-// OpenGL ES may not filter floats, but half floats: TextureDecoder::getTextureData hands out both.
+// OpenGL ES always filters half floats, and floats on some devices only: ask getTextureData for the former.
 //
 // Two kinds of ordinary materials have no functions. TextureDecoder::create makes plain GGX of those with the
 // energy compensation "TabulatedAlbedos", when it may use the conversion 0x20. Those with Gaussian models are

@@ -1,7 +1,7 @@
 // Car paints of the first generation. Goes after coats.glsl, directions.glsl and paint.glsl.
 //
-// #define COAT before it, like for material.glsl. Uniforms are textures and properties of the decoder. Set
-// brdf_scale to 0 for the specular variant "CpaTarvik".
+// #define COAT before it, like for material.glsl. Uniforms are textures and properties of the decoder. Where
+// the specular variant is "CpaTarvik", HIGHLIGHT is CookTorrance, and brdf_scale has to be 0.
 //
 // Somebody may have edited the paint: then hue_rot isn't 0 or btf_rough_scale isn't 1, which this code leaves
 // out.

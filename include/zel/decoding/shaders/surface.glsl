@@ -5,7 +5,7 @@
 //                getBrdfSpecularModelVariant answers: GGXWalter2007
 //     FRESNEL    what getBrdfSpecularFresnelVariant answers, or NoFresnel where getBrdfSpecularModelVariant
 //                says that there is no Fresnel term
-//     SURFACE    if reflectSurface isn't the function for the surface
+//     SURFACE    only for the two kinds of highlights of which the end of this file tells
 
 // What the textures hold at one point. Where a material has no such texture, take the value in brackets.
 struct Surface
