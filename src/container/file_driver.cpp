@@ -185,14 +185,39 @@ herr_t write(H5FD_t* file, H5FD_mem_t kind, hid_t, haddr_t address, size_t size,
     });
 }
 
-/// HDF5 loses some memory whenever it reads damaged objects. It would complain about that on the host's
-/// stderr when the process ends.
-struct QuietEnd
+OpenFile& openFileOf(hid_t file)
 {
-    ~QuietEnd() { H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr); }
-};
+    void* found = nullptr;
+    requireHdf5(H5Fget_vfd_handle(file, H5P_DEFAULT, &found));
+    return *static_cast<OpenFile*>(found);
+}
 
 std::atomic<hid_t> registeredDriver{H5I_INVALID_HID};
+
+/// HDF5's own end, which was set up earlier, follows this one.
+struct EndOfProcess
+{
+    ~EndOfProcess()
+    {
+        // It loses some memory whenever it reads damaged objects, and would complain about that on the host's
+        // stderr.
+        H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);
+        guarded(false, closeOpenFiles);
+    }
+
+private:
+    /// For a host that hasn't. HDF5 would forget which parts of them are free.
+    static bool closeOpenFiles()
+    {
+        std::vector<hid_t> files(std::max<ssize_t>(H5Fget_obj_count(H5F_OBJ_ALL, H5F_OBJ_FILE), 0));
+        H5Fget_obj_ids(H5F_OBJ_ALL, H5F_OBJ_FILE, files.size(), files.data());
+        for (const hid_t file : files)
+            if (H5Pget_driver(Hdf5Handle(H5Fget_access_plist(file))) == registeredDriver &&
+                openFileOf(file).isAccepted)
+                closeFile(Hdf5Handle(file));
+        return true;
+    }
+};
 
 /// HDF5 forgets its drivers when a host calls H5close.
 hid_t registerDriver()
@@ -235,15 +260,8 @@ hid_t registerDriver()
     for (H5FD_mem_t& kind : driver.fl_map)
         kind = H5FD_MEM_SUPER;
     registeredDriver = H5FDregister(&driver);
-    static const QuietEnd quietEnd; // before HDF5's own end, which was set up earlier
+    static const EndOfProcess end;
     return registeredDriver;
-}
-
-OpenFile& openFileOf(hid_t file)
-{
-    void* found = nullptr;
-    requireHdf5(H5Fget_vfd_handle(file, H5P_DEFAULT, &found));
-    return *static_cast<OpenFile*>(found);
 }
 
 /// Whether all that HDF5 has changed is with the driver now. Only for a commit that follows at once: HDF5

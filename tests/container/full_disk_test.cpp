@@ -328,11 +328,22 @@ TEST(LongLife, RoomThatOneSessionFreesIsUsedByTheNext)
     std::vector<uint8_t> bytes(50'000);
     uintmax_t largest = 0;
     for (size_t session = 0; session < 20; ++session) {
-        ZelFile file(path, false, false);
         std::ranges::generate(bytes, std::mt19937(session));
         const uint64_t size = bytes.size() - 500 * (session % 3); // never the same extents twice
-        ASSERT_TRUE(file.root()->writeDataset("data", bytes.data(), {{size}}));
-        ASSERT_TRUE(file.commit());
+        const auto replaceData = [&](ZelFile& file) {
+            return file.root()->writeDataset("data", bytes.data(), {{size}}) && file.commit();
+        };
+        if (session % 5 == 0) {
+            ZelFile file(path, false, false);
+            ASSERT_TRUE(replaceData(file));
+        } else if (const pid_t host = fork(); host == 0) {
+            ZelFile file(path, false, false);
+            std::exit(!replaceData(file)); // without closing the file
+        } else {
+            int status = -1;
+            waitpid(host, &status, 0);
+            ASSERT_EQ(status, 0);
+        }
         largest = std::max(largest, file_size(path));
     }
     EXPECT_LT(largest, 4 * bytes.size()) << "the old data, the new ones, and what lies between";
