@@ -71,6 +71,8 @@ public:
     /// The node itself for `n` below 1, its parent for 1, and so on up; null above the root.
     ZelBaseNode* getAncestor(int n);
     bool isSelfOrAncestorOf(const ZelBaseNode* other) const;
+    /// Whether the group is this one or above it.
+    bool isWithin(const ObjectInfo::Id& group) const;
     /// The nearest node above this one that is a `Node`.
     template <class Node>
     Node* findAncestor() const
@@ -188,8 +190,6 @@ private:
     Listing& listing(bool byCreationOrder) const;
     Listing listMembers() const;
     int depth() const;
-    /// Whether the group is this one or above it.
-    bool isWithin(const ObjectInfo::Id& group) const;
     std::string readTypeKey(hid_t group) const;
     static bool writeTypeKey(hid_t group, std::string_view typeKey);
 

@@ -155,14 +155,22 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
         ZEL_LOG(base::zelLogger, Error, "Moving failed!");
         return nullptr;
     }
-    // The node follows its link.
-    const std::string oldName = std::exchange(child->name_, *newName);
+    // The node follows its link. So do those for other ways to a group in which it only gets another name.
+    std::vector<std::pair<ZelBaseNode*, ZelBaseNode*>> followers{{target, child}};
+    const std::string oldName = child->name_;
     children_.erase(oldName);
+    if (target == this)
+        for (ZelBaseNode* parent : file_->nodesOfGroup(*this))
+            if (const auto other = parent->children_.extract(oldName))
+                followers.emplace_back(parent, other.mapped());
     if (isTaken)
         target->removeMember(*newName);
     removeMember(oldName);
-    child->parent_ = target;
-    target->children_[*newName] = child;
+    for (const auto& [parent, node] : followers) {
+        node->name_ = *newName;
+        node->parent_ = parent;
+        parent->children_[*newName] = node;
+    }
     target->addMember(*newName);
     if (target != this)
         child->followLinksAgain();
@@ -333,7 +341,7 @@ bool reorderLinkedChildren(ZelBaseNode& node, std::span<const uint64_t> order)
     std::vector<StoredLink> links;
     walkNodes(*node.file()->root(), [&](ZelBaseNode& holder) {
         const auto add = [&](const std::string& name, const ZelBaseNode* target, bool hasMacros) {
-            if (target && target != &node && node.isSelfOrAncestorOf(target))
+            if (target && target->parent() && target->parent()->isWithin(node.id()))
                 links.push_back({&holder, name, target, hasMacros});
         };
         std::string path;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "container/node_editing.h"
+#include "container/node_paths.h"
 #include "support/captured_log.h"
 #include "support/opened_tree.h"
 
@@ -125,6 +126,25 @@ TEST_P(SharedGroupEditing, GoesOnWhenTheFirstLinkIsGone)
     EXPECT_TRUE(shared->moveChild("0", &root, "moved", false, false));
     EXPECT_EQ(listByPosition(reopen()), (Names{"b", "moved"}));
     EXPECT_EQ(file_->root()->resolveRelativePath("b/shared")->getDatasetNumElements("Data"), 2);
+}
+
+TEST_P(SharedGroupEditing, LinksFollowANewOrderOnEveryWay)
+{
+    ZelFileBuilder builder;
+    const auto list = builder.group("a/list", "Enumeration<Regular>");
+    list.group("0").group("inner").set("Data", 1.0f);
+    list.group("1").link("neighbour", "/a/list/0/inner");
+    builder.group("b").hardLink("list", list).link("shown", "/a/list/0/inner");
+    for (const char* way : {"a/list", "b/list"}) {
+        const ZelRegularNode& root = open(builder);
+        EXPECT_TRUE(reorderLinkedChildren(*root.resolveRelativePath(way), std::vector<uint64_t>{1, 0}));
+        for (const auto& [holder, name] : {std::pair("b", "shown"), std::pair("a/list/0", "neighbour")}) {
+            const ZelBaseNode* shown = resolveLinkDataset(*root.resolveRelativePath(holder), name);
+            ASSERT_TRUE(shown) << way;
+            EXPECT_EQ(shown->getPath(), "/a/list/1/inner") << way;
+            EXPECT_TRUE(shown->hasDataset("Data")) << way;
+        }
+    }
 }
 
 TEST_P(SharedGroupEditing, SoftLinksFollowWhatTakesAPlace)
