@@ -37,13 +37,8 @@ public:
             addSoftLinks(node);
             const auto* other = dynamic_cast<const ZelMaterialNode*>(&node);
             if (other && other->id() != material.id()) {
-                auto* resources =
-                    material.file()->mayHaveLinkedResources() ? other->findResources() : nullptr;
-                if (resources)
-                    walkNodes(*resources, [&](const ZelBaseNode& resource) {
-                        addSoftLinks(resource);
-                        return true;
-                    });
+                if (material.file()->mayHaveLinkedResources())
+                    addLinkedResources(*other);
                 return false;
             }
             if (node.isResource()) { // thousands of which may hold nothing but texels
@@ -82,6 +77,15 @@ private:
     {
         for (const ObjectInfo::Id& id : node.listSoftlyLinked())
             named_.insert(id);
+    }
+
+    void addLinkedResources(const ZelMaterialNode& material)
+    {
+        if (ZelBaseNode* resources = material.findResources())
+            walkNodes(*resources, [&](const ZelBaseNode& resource) {
+                addSoftLinks(resource);
+                return true;
+            });
     }
 
     void addPath(const ZelBaseNode& node, const std::string& text)
