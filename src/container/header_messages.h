@@ -46,13 +46,17 @@ bool isSoundMessage(MessageKind kind, unsigned flags, std::string_view message, 
                     uint64_t fileSize);
 /// What a tree lists.
 enum class TreeKind : uint8_t {
-    LinksByName = 5,
+    LargeValues = 1, ///< that have no room in their heap, whose references give them numbers
+    PackedLargeValues,
+    PlacedLargeValues, ///< the same where references give their places
+    PackedPlacedLargeValues,
+    LinksByName,
     LinksByOrder,
     SharedMessages,
     AttributesByName,
     AttributesByOrder,
     Chunks,
-    PackedChunks, ///< which went through filters
+    PackedChunks, ///< packed means that they went through filters
 };
 /// How the header of a tree or an array must begin, behind its name and version. HDF5 doesn't look whether it
 /// got the list that it asked for, and crashes over another one.

@@ -20,26 +20,26 @@ size_t bytesFor(uint64_t largest)
 }
 
 /// Of a tree whose header doesn't choose it.
-size_t recordSize(uint64_t kind, const FieldSizes& sizes)
+size_t recordSize(TreeKind kind, const FieldSizes& sizes)
 {
     const size_t place = sizes.address + sizes.number;
     switch (kind) {
-    case 1: // values too large for a heap
+    case TreeKind::LargeValues:
         return place + sizes.number;
-    case 2: // the same, packed
+    case TreeKind::PackedLargeValues:
         return place + 4 + 2 * sizes.number;
-    case 3: // and both in heaps whose references say where they are
+    case TreeKind::PlacedLargeValues:
         return place;
-    case 4:
+    case TreeKind::PackedPlacedLargeValues:
         return place + 4 + sizes.number;
-    case 5: // links by name
+    case TreeKind::LinksByName:
         return 11;
-    case 6: // links by creation order
+    case TreeKind::LinksByOrder:
         return 15;
-    case 7: // messages that objects share
-    case 8: // attributes by name
+    case TreeKind::SharedMessages:
+    case TreeKind::AttributesByName:
         return 17;
-    case 9: // attributes by creation order
+    case TreeKind::AttributesByOrder:
         return 13;
     default:
         return 0;
@@ -50,9 +50,9 @@ size_t recordSize(uint64_t kind, const FieldSizes& sizes)
 bool isSoundTree(StoredFields header, const FieldSizes& sizes, uint64_t fileSize)
 {
     constexpr uint64_t kNodeFrame = 10, kHighest = 16;
-    const uint64_t kind = header.take(1), nodeSize = header.take(4), record = header.take(2),
-                   depth = header.take(2);
-    const bool listsChunks = kind >= uint64_t(TreeKind::Chunks);
+    const auto kind = static_cast<TreeKind>(header.take(1));
+    const uint64_t nodeSize = header.take(4), record = header.take(2), depth = header.take(2);
+    const bool listsChunks = kind >= TreeKind::Chunks;
     header.skip(2 + sizes.address);
     const uint64_t numInRoot = header.take(2);
     if (record == 0 || (!listsChunks && record != recordSize(kind, sizes)) || depth > kHighest ||
@@ -88,7 +88,7 @@ bool begins(std::string_view header, const ListStart& start)
 
 /// The header of a heap whose blocks double in size from row to row. Tells which tree lists values that are
 /// too large for it.
-bool isSoundHeap(StoredFields header, const FieldSizes& sizes, uint64_t& tree, uint64_t& treeKind)
+bool isSoundHeap(StoredFields header, const FieldSizes& sizes, uint64_t& tree, TreeKind& treeKind)
 {
     constexpr uint64_t kLargestBlock = uint64_t{1} << 31;
     const uint64_t referenceSize = header.take(2), filterSize = header.take(2);
@@ -96,7 +96,10 @@ bool isSoundHeap(StoredFields header, const FieldSizes& sizes, uint64_t& tree, u
     tree = header.take(sizes.address);
     const bool isPacked = filterSize != 0;
     const uint64_t placeSize = sizes.address + sizes.number + (isPacked ? 4 + sizes.number : 0);
-    treeKind = (referenceSize > placeSize ? 3 : 1) + (isPacked ? 1 : 0);
+    if (referenceSize > placeSize)
+        treeKind = isPacked ? TreeKind::PackedPlacedLargeValues : TreeKind::PlacedLargeValues;
+    else
+        treeKind = isPacked ? TreeKind::PackedLargeValues : TreeKind::LargeValues;
     header.skip(6 * sizes.number + sizes.address);
     const uint64_t numHuge = header.take(sizes.number);
     // HDF5 would remove the list of large objects that are none, and then fail to close the file.
@@ -190,7 +193,8 @@ bool MetadataCheck::accepts(const MetadataBlock& block, FileBytes& file, uint64_
                        : countPlaces(header, bytes.starts_with("EAHD"), sizes_) <= file.size());
     }
     if (bytes.starts_with("FRHP")) {
-        uint64_t tree = 0, kind = 0;
+        uint64_t tree = 0;
+        TreeKind kind{};
         const bool isSound = isSoundHeap(StoredFields(bytes, 5), sizes_, tree, kind);
         lists_[tree + origin] = {{char(kind)}};
         return isSound;
