@@ -192,41 +192,4 @@ Version Svbrdf::requiredItemVersion(const brdf::BrdfModelInfo& info) const
     return version;
 }
 
-const char* svbrdfParameterName(P parameter)
-{
-    switch (parameter) {
-    case P::DiffuseColor:
-        return "DiffuseColor";
-    case P::DiffuseNormal:
-        return "Normal";
-    case P::SpecularColor:
-        return "SpecularColor";
-    case P::SpecularAmount:
-        return "SpecularAmount";
-    case P::SpecularLobes:
-    case P::GaussianLobes:
-        return "SpecularLobe";
-    case P::SpecularFresnel:
-        return "Fresnel";
-    case P::AnisotropicRotation:
-        return "AnisoRotation";
-    case P::SheenColor:
-        return "SheenColor";
-    case P::SheenLobes:
-        return "SheenLobe";
-    case P::TransmissionColor:
-        return "TransmissionColor";
-    case P::ClearCoatNormal:
-        return "ClearcoatNormal";
-    case P::ClearCoatIor:
-        return "ClearcoatIOR";
-    case P::TransparencyAlpha:
-        return "Alpha";
-    case P::DisplacementHeight:
-        return "Height";
-    default:
-        throw std::runtime_error("Unsupported SVBRDF parameter");
-    }
-}
-
 } // namespace zel::decode

@@ -172,7 +172,4 @@ private:
     std::shared_ptr<Reconstruction> reconstruction_;
 };
 
-/// The name of the texture that hands out a parameter. Throws std::runtime_error for those that have none.
-const char* svbrdfParameterName(RepresentationParameter parameter);
-
 } // namespace zel::decode

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/logging.h"
 #include "base/progress_counter.h"
@@ -19,11 +20,27 @@ using P = RepresentationParameter;
 
 namespace {
 
-constexpr P kTextureParameters[] = {
-    P::DiffuseColor,      P::DiffuseNormal,      P::SpecularColor,       P::SpecularAmount,
-    P::SpecularLobes,     P::SpecularFresnel,    P::AnisotropicRotation, P::SheenColor,
-    P::SheenLobes,        P::TransmissionColor,  P::ClearCoatNormal,     P::ClearCoatIor,
-    P::TransparencyAlpha, P::DisplacementHeight, P::GaussianLobes,
+/// The parameters that have textures, and the names of these.
+constexpr struct
+{
+    P parameter;
+    const char* name;
+} kTextures[] = {
+    {P::DiffuseColor, "DiffuseColor"},
+    {P::DiffuseNormal, "Normal"},
+    {P::SpecularColor, "SpecularColor"},
+    {P::SpecularAmount, "SpecularAmount"},
+    {P::SpecularLobes, "SpecularLobe"},
+    {P::SpecularFresnel, "Fresnel"},
+    {P::AnisotropicRotation, "AnisoRotation"},
+    {P::SheenColor, "SheenColor"},
+    {P::SheenLobes, "SheenLobe"},
+    {P::TransmissionColor, "TransmissionColor"},
+    {P::ClearCoatNormal, "ClearcoatNormal"},
+    {P::ClearCoatIor, "ClearcoatIOR"},
+    {P::TransparencyAlpha, "Alpha"},
+    {P::DisplacementHeight, "Height"},
+    {P::GaussianLobes, "SpecularLobe"},
 };
 
 bool hasGaussianModel(const Svbrdf& svbrdf)
@@ -223,20 +240,19 @@ PropertyMap getSvbrdfProperties(const Svbrdf& svbrdf, TargetSystem system)
 std::vector<TextureEntry> makeParameterTextures(Svbrdf svbrdf, const TextureTarget& target,
                                                 base::ProgressListener* listener)
 {
-    std::vector<ParameterSource> sources;
-    for (const P parameter : kTextureParameters)
+    std::vector<std::pair<const char*, ParameterSource>> sources;
+    for (const auto& [parameter, name] : kTextures)
         if (auto source = findParameterSource(svbrdf, target.system, parameter))
-            sources.push_back(std::move(*source));
+            sources.emplace_back(name, std::move(*source));
     const items::SizeMM largest = svbrdf.getSizeMM(false);
     svbrdf.parameters = {}; // from here on, the sources alone hold the resources
 
     base::ProgressCounter progress(listener, sources.size());
     std::vector<TextureEntry> textures;
-    for (ParameterSource& source : sources) {
+    for (auto& [name, source] : sources) {
         const bool hasResource = source.resource || source.lobes;
         const items::SizeMM size = hasResource ? source.getCoverage().size : largest;
-        const P parameter = source.parameter;
-        textures.push_back({.name = svbrdfParameterName(parameter),
+        textures.push_back({.name = name,
                             .levels = TextureLevels<float>{loadParameterTexture(std::move(source), target)},
                             .sampler = kSurfaceSampler,
                             .widthMM = static_cast<float>(size.width),
