@@ -73,7 +73,8 @@ constexpr ParameterRow kParameters[] = {
     {Parameter::None, Kind::Other, "", "_unknown", "", kNoChannel, 0},
 };
 // clang-format on
-static_assert(std::size(kParameters) == static_cast<size_t>(Parameter::None) + 1);
+static_assert(std::size(kParameters) == static_cast<size_t>(Parameter::None) + 1,
+              "a new parameter has to have a row");
 
 constexpr std::string_view kKindDisplayNames[] = {
     "Car Paint",
