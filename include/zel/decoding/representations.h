@@ -55,7 +55,8 @@ ZEL_API bool zelGetRepresentationTypeKey(ZelRepresentationHandle* hZelRepresenta
 /// Only factorized BTFs have one.
 ZEL_API bool zelGetRepresentationVariant(ZelRepresentationHandle* hZelRepresentation, char* sBuffer,
                                          int iBufferSize);
-/// For people, such as "Svbrdf [GGX]". Answers the bytes that the text needs, as file.h says.
+/// For people, such as "Svbrdf [GGX]"; many have an empty one. Answers the bytes that the text needs, as
+/// file.h says.
 ZEL_API int zelGetRepresentationDescriptionText(ZelRepresentationHandle* hZelRepresentation, wchar_t* sBuffer,
                                                 int iBufferSize);
 /// Only of a representation as a whole: a model in it answers false.
