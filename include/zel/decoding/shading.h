@@ -39,6 +39,6 @@
 //
 // OpenGL ES always filters half floats, and floats on some devices only: ask getTextureData for the former.
 //
-// Two kinds of ordinary materials have no functions. TextureDecoder::create makes plain GGX of those with the
-// energy compensation "TabulatedAlbedos", when it may use the conversion 0x20. Those with Gaussian models are
-// left to CPUDecoder.
+// The code is for colours of three channels, and not for two kinds of ordinary materials. Those with the
+// energy compensation "TabulatedAlbedos" become plain GGX when TextureDecoder::create may use the conversion
+// 0x20. Those with Gaussian models are left to CPUDecoder.
