@@ -71,7 +71,8 @@ bool FileClaim::isHeld() const
     return shared_->holder == getpid();
 }
 
-/// Whether the lock is still there, or nobody has touched the file since it was given up.
+/// Whether the lock is still there, or nobody has touched the file since it was given up, nor put a packed
+/// one in its place.
 bool FileClaim::lockAgain()
 {
     if (!file_.lock(true))

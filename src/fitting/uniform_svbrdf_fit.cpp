@@ -96,7 +96,8 @@ float getShareOfLight(const BrdfSampleRecord& sample)
 
 /// Finds the colours anew in those of the target, below the lobe that was found: a colour of the fit may lie
 /// where the target has none, and would lose a channel there. The lobe reflects all light that the diffuse
-/// colour leaves: one of another shape than the samples' would look closer where it reflects less, or more.
+/// colour leaves. Where its shape isn't that of the samples, another brightness may look closer, but then the
+/// whole material would be darker or brighter.
 void fitColorsOfTarget(const brdf::FittableBrdfModel& model, const std::vector<BrdfSampleRecord>& samples,
                        const color::ColorTransform& toTarget, FittingData& data)
 {
