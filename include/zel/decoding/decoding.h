@@ -1,6 +1,7 @@
 #pragma once
 
-// The whole interface of the library.
+// The whole interface of the library. It reads files. All that it stores in them, if they are open for
+// writing, are preview images and tables with which decoders load faster.
 //
 // An open file and every handle from it belong to one thread at a time. To load in parallel, open the file
 // once in each thread, which takes an HDF5 that was built to be thread-safe. Decoders have left their file:
