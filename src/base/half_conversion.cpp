@@ -3,6 +3,7 @@
 #include <cstring>
 
 #if defined(__x86_64__)
+#include <cpuid.h>
 #include <immintrin.h>
 #endif
 
@@ -68,9 +69,14 @@ void narrowOneByOne(const float* source, half* destination, uint64_t count)
     narrowOneByOne(source + i, destination + i, count - i);
 }
 
+/// Some compilers can't ask for F16C by its name.
 bool hasInstructions()
 {
-    return __builtin_cpu_supports("f16c");
+    static const bool areThere = [] {
+        unsigned int a = 0, b = 0, c = 0, d = 0;
+        return __builtin_cpu_supports("avx") && __get_cpuid(1, &a, &b, &c, &d) && (c & bit_F16C);
+    }();
+    return areThere;
 }
 
 #else

@@ -224,7 +224,7 @@ std::wstring describe(const BrdfModelInfo& info)
     base::LogText text;
     const auto add = [&text](bool condition, auto... words) {
         if (condition)
-            (text << ", " << ... << words);
+            ((text << ", ") << ... << words);
     };
     text << info.model.orEmptyWideString();
     add(!info.variant.empty(), info.variant.orEmptyWideString());

@@ -35,7 +35,8 @@ std::optional<TableColumn> makeColumn(hid_t type, uint64_t count, std::index_seq
                            H5T_NATIVE_USHORT, H5T_NATIVE_UINT,   H5T_NATIVE_ULONG, H5T_NATIVE_ULLONG};
     static_assert(std::size(types) == sizeof...(i));
     std::optional<TableColumn> column;
-    ((H5Tequal(type, types[i]) > 0 && (column.emplace(std::in_place_index<i>, count), true)) || ...);
+    static_cast<void>(
+        ((H5Tequal(type, types[i]) > 0 && (column.emplace(std::in_place_index<i>, count), true)) || ...));
     return column;
 }
 

@@ -37,8 +37,9 @@ FittingStatistic& FittingStatistic::child(const std::string& name)
         return std::toupper(a, locale) == std::toupper(b, locale);
     };
     const auto found = std::ranges::find_if(
-        children, [&](const auto& child) { return std::ranges::equal(child.first, name, isSameLetter); });
-    return found != children.end() ? found->second : children.emplace_back(name, FittingStatistic()).second;
+        children, [&](const auto& child) { return std::ranges::equal(child.name, name, isSameLetter); });
+    return found != children.end() ? found->statistic
+                                   : children.emplace_back(NamedStatistic{name, {}}).statistic;
 }
 
 void FittingStatistic::mergeNamedValues(const NamedValues& values)

@@ -22,6 +22,8 @@ struct NamedValue
 };
 using NamedValues = std::map<std::string, NamedValue>;
 
+struct NamedStatistic;
+
 /// How the runs of a fitter went, and those of each of its named steps.
 struct FittingStatistic
 {
@@ -37,7 +39,7 @@ struct FittingStatistic
     double sumSeconds = 0.0;
 
     NamedValues namedValues;
-    std::vector<std::pair<std::string, FittingStatistic>> children;
+    std::vector<NamedStatistic> children;
 
     /// Forgets all but the names of the children.
     void reset();
@@ -45,6 +47,11 @@ struct FittingStatistic
     /// Made when it is missing. Letters may differ in case.
     FittingStatistic& child(const std::string& name);
     void mergeNamedValues(const NamedValues& values);
+};
+struct NamedStatistic
+{
+    std::string name;
+    FittingStatistic statistic;
 };
 
 } // namespace zel::fitting

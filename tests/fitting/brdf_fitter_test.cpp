@@ -46,8 +46,8 @@ TEST(BrdfFitter, WritesEachStepToAFileThatIsNamedAfterTheFit)
 
     EXPECT_EQ(fitter.statistic().count, 1u);
     ASSERT_EQ(fitter.statistic().children.size(), 1);
-    EXPECT_EQ(fitter.statistic().children[0].first, "scales");
-    EXPECT_EQ(fitter.statistic().children[0].second.validErrors, 0u);
+    EXPECT_EQ(fitter.statistic().children[0].name, "scales");
+    EXPECT_EQ(fitter.statistic().children[0].statistic.validErrors, 0u);
     fitter.fit(samples, data, (folder / "missing" / "paint").wstring()); // no file, and no failure
 }
 
@@ -71,7 +71,7 @@ TEST(FittingStatistic, AddsUpRunsAndLeavesOutErrorsThatAreNone)
 
     statistic.reset();
     EXPECT_EQ(statistic.count, 0u);
-    EXPECT_EQ(statistic.children.at(0).second.count, 0u);
+    EXPECT_EQ(statistic.children.at(0).statistic.count, 0u);
 }
 
 /// Tells what it was told, and whether its samples count.
