@@ -95,7 +95,7 @@ float meanIor(std::span<const float> iors)
     return iors.empty() ? 1.0f : static_cast<float>(sum / static_cast<double>(iors.size()));
 }
 
-/// Single texels may hold anything, so the extremes stay within what a roughness can be.
+/// Damaged texels hold what no roughness can be, and would bend the parabola for all others.
 brdf::Bounds findRoughnessBounds(const brdf::ModelForm& form, std::span<const float> lobes)
 {
     brdf::Bounds bounds{1.0f, 0.0f};
@@ -103,13 +103,15 @@ brdf::Bounds findRoughnessBounds(const brdf::ModelForm& form, std::span<const fl
     for (size_t parameter = 0; parameter < numParameters; ++parameter)
         if (brdf::getLobeParameterKind(form, static_cast<int>(parameter)) ==
             brdf::LobeParameterKind::Roughness)
-            for (size_t i = parameter; i < lobes.size(); i += numParameters) {
-                bounds.lower = std::min(bounds.lower, lobes[i]);
-                bounds.upper = std::max(bounds.upper, lobes[i]);
-            }
+            for (size_t i = parameter; i < lobes.size(); i += numParameters)
+                if (lobes[i] >= 0.0f && lobes[i] <= 1.0f) {
+                    bounds.lower = std::min(bounds.lower, lobes[i]);
+                    bounds.upper = std::max(bounds.upper, lobes[i]);
+                }
+    if (bounds.lower > bounds.upper)
+        return {1.0f, 1.0f};
     // In this order, -0 becomes 0: the slope of a perfect mirror is infinite, and never negative.
-    bounds = {std::max(0.0f, bounds.lower), std::min(bounds.upper, 1.0f)};
-    return {std::min(bounds.lower, bounds.upper), bounds.upper};
+    return {std::max(0.0f, bounds.lower), std::max(0.0f, bounds.upper)};
 }
 
 } // namespace

@@ -57,7 +57,8 @@ TEST(RoughnessSlopes, DamagedTexelsDontCount)
     };
     EXPECT_EQ(fit({1.6f, 1.6f, 0.0f, kNan, -kInfinity, 1e30f}, {0.1f, kNan, 0.4f}),
               fit({1.6f, 1.6f, 1.0f, 1.0f, 1.0f, 1.0f}, {0.1f, 0.4f}));
-    EXPECT_EQ(fit({1.5f}, {-3.0f, 0.2f, 1e30f}), fit({1.5f}, {0.0f, 1.0f}));
+    EXPECT_EQ(fit({1.5f}, {-3.0f, 0.2f, 1e30f, 0.4f, kInfinity}), fit({1.5f}, {0.2f, 0.4f}));
+    EXPECT_EQ(fit({1.5f}, {1.2f}), fit({1.5f}, {1.0f}));
     for (const std::vector<float>& lobes :
          {std::vector{0.0f, 1.0f}, {-0.0f, 0.5f}, {1e-20f}, {1.0f}, {kNan}, {1e-6f, 0.5f}})
         for (float value : fit({1.5f}, lobes))
