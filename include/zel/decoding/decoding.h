@@ -17,9 +17,9 @@
 // sRGB that is D65, and the same white is (1.205, 0.948, 0.909).
 //
 // Spectra come at the wavelengths that the host names, in its order. They are 0 beyond those that the file
-// knows, and usually beyond 380 to 730 nm where it knows a colour alone. Wavelengths that lie farther apart
-// than the file's, by the two lowest of each, get averages of what lies around them; a single one gets the
-// exact value.
+// knows, and usually beyond 380 to 730 nm where it knows a colour alone. Where the host's wavelengths lie
+// farther apart than the file's, each gets the average of what lies around it; a single one gets the exact
+// value.
 //
 // Rows of textures come in the order that the host asks for: top first for the texture origin 0, bottom first
 // for 1. Only a texture whose file gives no size in millimetres has no origin, and comes as it is stored.

@@ -1,7 +1,7 @@
 #pragma once
 
 // How a shader draws what a TextureDecoder holds. The folder shaders/ beside this file has the code for it,
-// in GLSL 3.30 that is GLSL ES 3.00, too.
+// which both GLSL 3.30 and GLSL ES 3.00 take.
 //
 // Each class that TextureDecoder::getRepresentationClass answers needs a shader of its own. Put its files one
 // after another in the order below, behind `#version` and the #defines that they ask for on their top. GLSL
