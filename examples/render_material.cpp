@@ -15,23 +15,21 @@ static void print(int32_t, int32_t, const wchar_t* text)
     std::fprintf(stderr, "%ls\n", text);
 }
 
-/// The light that the material sends to the camera from one point.
+/// The light that the material sends to the camera from one point. Behind its holes it is dark.
 static Color shade(const CPUDecoder& material, const SurfacePoint& point)
 {
-    std::vector<float> texel(material.getTexelPrefetchBufferSize() / sizeof(float));
-    const int texelSize = material.getTexelPrefetchBufferSize();
-    material.prefetchTexelForEval(point.texture, texel.data(), texelSize);
-
     Color seen, reflectance;
+    float alpha = 1;
     for (const Light& light : point.lights) {
-        material.eval(reflectance.rgb, nullptr, light.direction.xyz, point.view.xyz, point.texture,
-                      texel.data(), texelSize);
+        material.eval(reflectance.rgb, &alpha, light.direction.xyz, point.view.xyz, point.texture);
         seen += light.irradiance * reflectance;
     }
-    Vector mirrored;
-    material.evalDiracReflection(reflectance.rgb, point.view.xyz, mirrored.xyz, point.texture, texel.data(),
-                                 texelSize);
-    return seen += point.lightFrom(mirrored) * reflectance;
+    if (material.hasCoatingWithDiracReflection()) {
+        Vector mirrored;
+        material.evalDiracReflection(reflectance.rgb, point.view.xyz, mirrored.xyz, point.texture);
+        seen += point.lightFrom(mirrored) * reflectance;
+    }
+    return alpha * seen;
 }
 
 int main(int argc, char** argv)
@@ -46,11 +44,15 @@ int main(int argc, char** argv)
     ZelFileHandle* file = zelOpenFile(argv[1], true, true);
     CPUDecoder* material = CPUDecoder::create(zelGetPreferredRepresentation(file), "sRGB,E", 0);
     zelCloseFile(&file);
-    if (!material)
+    if (!material) {
+        std::fprintf(stderr, "There is no material to draw in %s\n", argv[1]);
         return 1;
+    }
 
+    const float width = material->getWidthMM(), height = material->getHeightMM(); // 0 when unknown
     const Picture picture =
-        photographSphere([material](const SurfacePoint& point) { return shade(*material, point); });
+        photographSphere(width > 0 && height > 0 ? width / height : 1,
+                         [material](const SurfacePoint& point) { return shade(*material, point); });
     material->destroy();
     return writePng(argv[2], picture) ? 0 : 1;
 }

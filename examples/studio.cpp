@@ -101,13 +101,14 @@ std::vector<Light> lightsFor(int ray)
 }
 
 /// The texture lies on the front like a cloth, with no seam and all of its area kept.
-SurfacePoint placeOnSphere(const Vector& normal, const std::vector<Light>& lights)
+SurfacePoint placeOnSphere(const Vector& normal, float aspect, const std::vector<Light>& lights)
 {
     const Vector x = normalize(combine(1.0f, {{1, 0, 0}}, -normal.xyz[0], normal));
     const Vector y = cross(normal, x);
     const auto toSurface = [=](const Vector& v) { return Vector{{dot(v, x), dot(v, y), dot(v, normal)}}; };
     const float stretch = kTextureRepeat / std::sqrt(2.0f * (1.0f + normal.xyz[2]));
-    SurfacePoint point{{stretch * normal.xyz[0], -stretch * normal.xyz[1]}, toSurface({{0, 0, 1}}), {}, {}};
+    SurfacePoint point{
+        {stretch * normal.xyz[0], -stretch * aspect * normal.xyz[1]}, toSurface({{0, 0, 1}}), {}, {}};
     for (const Light& light : lights)
         if (dot(light.direction, normal) > 0.0f)
             point.lights.push_back({toSurface(light.direction), light.irradiance});
@@ -136,7 +137,7 @@ uint8_t toDisplay(float light)
 
 } // namespace
 
-Picture photographSphere(const std::function<Color(const SurfacePoint&)>& shade)
+Picture photographSphere(float aspect, const std::function<Color(const SurfacePoint&)>& shade)
 {
     constexpr int kNumRays = kRaysPerSide * kRaysPerSide;
     std::vector<std::vector<Light>> lights;
@@ -151,7 +152,7 @@ Picture photographSphere(const std::function<Color(const SurfacePoint&)>& shade)
             const float y = 1.0f - 2.0f * (row + (ray / kRaysPerSide + 0.5f) / kRaysPerSide) / kSize;
             const float z2 = kRadius * kRadius - x * x - y * y;
             const Vector normal{{x / kRadius, y / kRadius, std::sqrt(std::max(0.0f, z2)) / kRadius}};
-            sum += z2 > 0.0f ? shade(placeOnSphere(normal, lights[ray])) : backdrop(x, y);
+            sum += z2 > 0.0f ? shade(placeOnSphere(normal, aspect, lights[ray])) : backdrop(x, y);
         }
         for (int c = 0; c < 3; ++c)
             picture.pixels[3 * (row * kSize + column) + c] = toDisplay(sum.rgb[c] / kNumRays);

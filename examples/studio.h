@@ -43,5 +43,6 @@ struct SurfacePoint
     std::function<float(const Vector& direction)> lightFrom; ///< what a mirror would show
 };
 
-/// Calls `shade` from several threads, for the light that each point of the sphere sends to the camera.
-Picture photographSphere(const std::function<Color(const SurfacePoint&)>& shade);
+/// Calls `shade` from several threads, for the light that each point of the sphere sends to the camera. The
+/// texture is `aspect` times as wide as high.
+Picture photographSphere(float aspect, const std::function<Color(const SurfacePoint&)>& shade);
