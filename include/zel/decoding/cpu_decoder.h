@@ -40,22 +40,25 @@ public:
     ZEL_API void destroy();
 
     /// The reflectance for light from `pfLight` that is seen from `pfView`, times the cosine of the light.
-    /// `pfAlpha` receives how opaque the material is there, unless it is null.
+    /// `pfAlpha` receives how opaque the material is there, unless it is null. No colour is multiplied by it:
+    /// that is up to the host.
     ZEL_API void eval(float* pfColor, float* pfAlpha, const float* pfLight, const float* pfView,
                       const float* pfTexCoord, const void* pPrefetchBuf = nullptr,
                       int iPrefetchBufSize = 0) const;
     /// The light that passes straight through the material.
     ZEL_API void evalDiracTransmission(float* pfColor, const float* pfLight, const float* pfTexCoord,
                                        const void* pPrefetchBuf = nullptr, int iPrefetchBufSize = 0) const;
-    /// What a smooth coat reflects like a mirror, which `eval` leaves out, and where to.
+    /// What a smooth coat reflects like a mirror, which `eval` leaves out, and where to. That may be below
+    /// the surface where the coat is tilted, and is (0, 0, 0) without such a coat.
     ZEL_API void evalDiracReflection(float* pfColor, const float* pfLight, float* pfReflected,
                                      const float* pfTexCoord, const void* pPrefetchBuf = nullptr,
                                      int iPrefetchBufSize = 0) const;
 
-    /// Reads the textures once for many pairs of directions. The buffer, aligned for floats and of
+    /// Reads the textures once for many pairs of directions. The buffer, aligned for floats and of exactly
     /// getTexelPrefetchBufferSize() bytes, then goes to the functions above.
     ZEL_API void prefetchTexelForEval(const float* pfTexCoord, void* pPrefetchBuf,
                                       int iPrefetchBufSize) const;
+    /// 0 for materials that do without the function above.
     ZEL_API int getTexelPrefetchBufferSize() const;
 
     // Previews show the material from straight above, lit by a lamp over their centre. Their size in

@@ -12,9 +12,9 @@
 //     XYZ sRGB Rec709 AdobeRGB WideGamutRGB ProPhotoRGB P3 Rec2020 ACEScg
 //     E A D50 D55 D65 D75 F1 F2 F4 F7 F8 F11 F12 DCI ACES
 //
-// Colours are linear: encoding them for a screen is up to the host. Hosts usually want "sRGB,E", in which a
-// perfect white reflects (1, 1, 1). Without a white point, as in "sRGB", the primaries' own one counts. For
-// sRGB that is D65, and the same white is (1.205, 0.948, 0.909).
+// Colours are linear, and negative where the primaries can't mix them. Encoding for a screen is up to the
+// host. Hosts usually want "sRGB,E", in which perfect white reflects (1, 1, 1). Without a white point, as in
+// "sRGB", the primaries' own one counts. For sRGB that is D65, and the same white is (1.205, 0.948, 0.909).
 //
 // Spectra come at the wavelengths that the host names, in its order. They are 0 beyond those that the file
 // knows, and usually beyond 380 to 730 nm where it knows a colour alone. Where the host's wavelengths lie

@@ -25,8 +25,8 @@
 //
 // l points to the light, v to the camera: unit vectors with x along the rows of the textures, y towards their
 // top, and z away from the surface. Colours are those of CPUDecoder::eval: the reflectance times the cosine
-// of the light. Car paints and BTFs reflect nothing where l.z or v.z is below 0.00175: call no function
-// there.
+// of the light. BTFs reflect nothing where l.z or v.z is below 0, and car paints where one is below 0.00175:
+// call no function there.
 //
 // For ordinary materials, the host fills a Surface with what the textures hold at a point. A texture begins
 // at the texture origin and repeats after its size in millimetres, one without a size after that of the

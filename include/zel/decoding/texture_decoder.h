@@ -104,11 +104,13 @@ public:
     /// A name that doesn't fit its buffer is cut.
     ZEL_API bool getTextureName(int iTextureIndex, char* sBuffer, int iBufferSize) const;
     /// How to read the texture, by OpenGL's numbers. The slices of a texture array are layers and no third
-    /// dimension. Mip levels that the filter needs and the texture lacks are up to the host.
+    /// dimension. Many textures lack mip levels that their filter needs: OpenGL reads black unless the host
+    /// makes these, or sets GL_TEXTURE_MAX_LEVEL to the last one that there is.
     ZEL_API bool getTextureParams(int iTextureIndex, int& iMinFilter, int& iMagFilter, int& iWrapS,
                                   int& iWrapT, int& iWrapR, bool& bTextureArray) const;
     ZEL_API int getTextureNumMipLevels(int iTextureIndex) const;
-    /// `iDataType` is that of the stored values: 0 half floats, 4 floats, 6 bytes that stand for 0 to 1.
+    /// `iDataType` is that of the stored values: 0 half floats, 4 floats, 6 bytes that stand for 0 to 1. A
+    /// grey colour may have a single channel.
     ZEL_API bool getTextureSize(int iTextureIndex, int iMipLevel, int& iWidth, int& iHeight, int& iDepth,
                                 int& iChannels, int& iDataType) const;
     /// False for a texture without a size.

@@ -1,6 +1,7 @@
 // BTFs of the type "org.zelmd.Dpvf", where each view has components of its own. Goes after btf.glsl.
 //
 // The colours are only close to those of CPUDecoder, since the textures have the lights in a coarse grid.
+// With the variant "SqrtY", they get too dark once the light is about as low as the lowest measured one.
 
 uniform sampler2D AngularIplLookupWeights;
 uniform sampler2DArray AngularComponentsY, AngularComponentsU, AngularComponentsV;
