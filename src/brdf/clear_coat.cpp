@@ -130,7 +130,7 @@ public:
 private:
     static float reflectance(const Vector3& normal, const Vector3& direction)
     {
-        const float cosine = std::max(dotVector3(normal, direction), 0.0f);
+        const float cosine = std::max(0.0f, dotVector3(normal, direction)); // NaN counts as 0
         return std::clamp(0.04f + 0.96f * schlickWeight(cosine), 0.0f, 1.0f);
     }
 };
@@ -139,7 +139,15 @@ private:
 
 float reflectSmoothCoat(float cosine, float ior)
 {
-    return isIndexMatched(ior) ? 0.0f : std::clamp(fresnelTermFull(cosine, 1.0f, ior), 0.0f, 1.0f);
+    return isIndexMatched(ior) ? 0.0f : std::min(1.0f, fresnelTermFull(cosine, 1.0f, ior)); // NaN counts as 1
+}
+
+MirroredLight mirrorInSmoothCoat(const Vector3& normal, float ior, const Vector3& light)
+{
+    const float cosine = dotVector3(normal, light);
+    return std::isfinite(cosine)
+               ? MirroredLight{reflectDirection(light, normal), reflectSmoothCoat(cosine, ior)}
+               : MirroredLight{};
 }
 
 float ClearCoatTransmissionModel::evaluateDirection(const Vector3& normal, float ior,

@@ -41,6 +41,14 @@ inline bool isIndexMatched(float ior)
 /// The share that a smooth coat mirrors of the light that comes with this cosine.
 float reflectSmoothCoat(float cosine, float ior);
 
+struct MirroredLight
+{
+    Vector3 direction;
+    float share = 0.0f;
+};
+/// Where a smooth coat mirrors the light to. A damaged normal mirrors nothing.
+MirroredLight mirrorInSmoothCoat(const Vector3& normal, float ior, const Vector3& light);
+
 /// What the top of a coat reflects.
 class ClearCoatReflectionModel
 {

@@ -55,6 +55,20 @@ TEST(ClearCoat, TransmitsWhatItDoesNotReflect)
             EXPECT_EQ(reflectSmoothCoat(0.001f, matched), 0.0f);
         }
         EXPECT_FLOAT_EQ(light.x, directionAt(60.0f).x) << test.name;
+        EXPECT_EQ(coat->evaluate({NAN, NAN, NAN}, 1.5f, light, view), 0.0f) << test.name;
+    }
+}
+
+TEST(ClearCoat, MirrorsLightAboutItsNormal)
+{
+    const Vector3 tilted = directionAt(10.0f);
+    const MirroredLight mirrored = mirrorInSmoothCoat(tilted, 1.5f, directionAt(40.0f));
+    EXPECT_NEAR(mirrored.direction.x, directionAt(-20.0f).x, 1e-6f);
+    EXPECT_NEAR(mirrored.share, 0.0415f, 1e-4f); // glass at 30 degrees
+    for (const float damaged : {NAN, INFINITY}) {
+        const MirroredLight nothing = mirrorInSmoothCoat({0.0f, 0.0f, damaged}, 1.5f, tilted);
+        EXPECT_EQ(nothing.direction.z, 0.0f);
+        EXPECT_EQ(nothing.share, 0.0f);
     }
 }
 

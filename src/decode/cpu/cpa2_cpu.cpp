@@ -102,8 +102,9 @@ void Cpa2CPU::evalDiracReflection(const TexelPosition& position, const Vector3& 
     if (!hasCoatingWithDiracReflection())
         return CPUDecoder::evalDiracReflection(position, light, color, mirrored);
     const CoatPoint coat = getCoatAt(position);
-    mirrored = reflectDirection(light, coat.normal);
-    std::fill_n(color, getNumChannels(), brdf::reflectSmoothCoat(dotVector3(light, coat.normal), coat.ior));
+    const brdf::MirroredLight reflected = brdf::mirrorInSmoothCoat(coat.normal, coat.ior, light);
+    mirrored = reflected.direction;
+    std::fill_n(color, getNumChannels(), reflected.share);
 }
 
 bool Cpa2CPU::canDecode(const container::ZelRepresentationNode& representation) const

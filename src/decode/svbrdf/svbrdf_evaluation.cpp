@@ -140,10 +140,10 @@ void evalSvbrdfDiracReflection(const SampledSvbrdf& surface, const TexelPosition
     if (!surface.hasMirrorCoat)
         return;
     surface.plan.withTexel(position, [&](const auto& texel) {
-        const Vector3 normal = texel.coatNormal();
-        mirrored = brdf::reflectDirection(light, normal);
-        std::fill_n(color, surface.numChannels,
-                    brdf::reflectSmoothCoat(dotVector3(normal, light), *texel[TexelPart::CoatIor]));
+        const brdf::MirroredLight reflected =
+            brdf::mirrorInSmoothCoat(texel.coatNormal(), *texel[TexelPart::CoatIor], light);
+        mirrored = reflected.direction;
+        std::fill_n(color, surface.numChannels, reflected.share);
     });
 }
 
