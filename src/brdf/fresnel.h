@@ -1,7 +1,9 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cfloat>
+#include <cstdint>
 
 #include "brdf/vector3.h"
 
@@ -92,7 +94,8 @@ inline Refraction refractDirection(const Vector3& normal, const Vector3& directi
 /// horizon, formulas may give less than nothing, infinitely much or no number: then nothing is reflected.
 inline float lightOrNone(float reflected)
 {
-    return reflected >= 0.0f && reflected <= FLT_MAX ? reflected : 0.0f;
+    // The bits of all three, read as a whole number, exceed those of FLT_MAX: one comparison finds them.
+    return std::bit_cast<uint32_t>(reflected) <= std::bit_cast<uint32_t>(FLT_MAX) ? reflected : 0.0f;
 }
 
 /// The Fresnel factor at one angle, for any number of channels: colour s reflects offset + scale * s.
