@@ -95,11 +95,12 @@ private:
 ColorTransformPointer makeSpectralResampleTransform(std::span<const float> sourceWavelengths,
                                                     std::span<const float> targetWavelengths)
 {
+    // Spectra that hold a wavelength twice can stay as they are, though they can't be resampled.
+    if (!sourceWavelengths.empty() && std::ranges::equal(sourceWavelengths, targetWavelengths))
+        return std::make_shared<IdentityColorTransform>(sourceWavelengths.size());
     SpectralResampler resampler(sourceWavelengths, targetWavelengths);
     if (!resampler.isValid())
         return nullptr;
-    if (std::ranges::equal(sourceWavelengths, targetWavelengths))
-        return std::make_shared<IdentityColorTransform>(sourceWavelengths.size());
     return std::make_shared<SpectralResampleColorTransform>(
         std::vector(sourceWavelengths.begin(), sourceWavelengths.end()),
         std::vector(targetWavelengths.begin(), targetWavelengths.end()), std::move(resampler), nullptr);

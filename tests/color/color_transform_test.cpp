@@ -227,7 +227,8 @@ TEST(ColorTransform, LeavesSpectraAtTheSameWavelengthsAlone)
     const Floats wavelengths = makeWavelengthGrid(400, 700, 10);
     EXPECT_TRUE(isIdentityColorTransform(resampling(wavelengths, wavelengths)));
     EXPECT_FALSE(isIdentityColorTransform(resampling(wavelengths, {400, 410})));
-    EXPECT_FALSE(resampling({400, 400}, {400, 400}));
+    EXPECT_TRUE(isIdentityColorTransform(resampling({400, 400}, {400, 400})));
+    EXPECT_FALSE(resampling({400, 400}, {400, 410}));
     EXPECT_FALSE(resampling({400, std::nanf("")}, {400, std::nanf("")}));
     EXPECT_FALSE(resampling({}, {}));
 }
