@@ -82,8 +82,8 @@ private:
             fields_.skip((details & 0xffff) * size);
             break;
         case List:
-            isSound = (details & 15) <= 1 && read() != 0; // of values, or a text's characters
-            size = 4 + sizes_.address + 4;                // which HDF5 takes for granted
+            // Of values, or a text's characters. HDF5 takes the size for granted.
+            isSound = (details & 15) <= 1 && size == 4 + sizes_.address + 4 && read() != 0;
             break;
         case Array:
             isSound = readArray(version, size);

@@ -67,7 +67,9 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
     const auto array = [&](int extent) {
         return number(42, 4) + number(8, 4) + number(1, 4) + number(extent, 8);
     };
-    const auto list = [&](int kind) { return '\x19' + number(kind, 3) + number(16, 4) + integer(1, 8); };
+    const auto list = [&](int kind, int size) {
+        return '\x19' + number(kind, 3) + number(size, 4) + integer(1, 8);
+    };
     const std::string shape = {2, 1, 0, 1}, name = "a";
     const auto attribute = [&](int typeSize, int numValues) {
         return number(2, 2) + number(2, 2) + number(typeSize, 2) + number(12, 2) + name + '\0' +
@@ -94,8 +96,9 @@ TEST(MetadataCheck, RefusesMessagesThatDontFit)
         {"array", kType, array(2) + integer(4, 32), true},
         {"array with more values than bytes", kType, array(3) + integer(4, 32), false},
         {"array of nothing", kType, array(2), false},
-        {"text of variable length", kType, list(1), true},
-        {"neither that nor a list of values", kType, list(2), false},
+        {"text of variable length", kType, list(1, 16), true},
+        {"text whose place has another size", kType, list(1, 1), false},
+        {"neither that nor a list of values", kType, list(2, 16), false},
         {"shape", MessageKind::Shape, shape + number(7, 8), true},
         {"shape with more extents than are stored", MessageKind::Shape, '\2' + std::string(7, '\3'), false},
         {"attribute", kAttribute, attribute(12, 2), true},
