@@ -27,6 +27,9 @@ bool writeInt32Attribute(hid_t object, const std::string& name, int32_t value);
 template <class Use>
 void forEachAttribute(hid_t object, Use use)
 {
+    // HDF5 crashes when it opens one of several by its number and can't read another. A look-up by name reads
+    // them all, too, and fails.
+    requireHdf5(H5Aexists(object, "no attribute"));
     const int count = H5Aget_num_attrs(object);
     requireHdf5(count);
     for (int i = 0; i < count; ++i) {

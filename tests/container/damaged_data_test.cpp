@@ -282,6 +282,18 @@ TEST(DamagedData, TypesLargerThanTheirValues)
     EXPECT_THROW(readTable(), std::runtime_error);
 }
 
+TEST(DamagedData, OneOfManyAttributes)
+{
+    constexpr int kCount = 12;
+    std::string image = buildInOldestFormat([](hid_t file) {
+        for (int i = 0; i < kCount; ++i)
+            writeStringAttribute(file, "text" + std::to_string(i), {"Woven"});
+    });
+    EXPECT_EQ(OpenFile(image).values.listTexts(), std::vector<std::string>(kCount, "Woven"));
+    image[image.find("text9")] = '\0'; // HDF5 refuses names that end early
+    EXPECT_EQ(OpenFile(image).values.listTexts(), std::nullopt);
+}
+
 TEST(DamagedData, HeadersThatGoOnInADamagedBlock)
 {
     test::ZelFileBuilder file;
