@@ -29,11 +29,8 @@ namespace {
 base::ImageExtents largestExtents(const ZelResourceItem& item)
 {
     base::ImageExtents largest = item.resource() ? item.resource()->getLevelExtent(0) : base::ImageExtents{};
-    for (const auto& operand : item.operands()) {
-        const base::ImageExtents extents = largestExtents(*operand);
-        largest = {std::max(largest.width, extents.width), std::max(largest.height, extents.height),
-                   std::max(largest.depth, extents.depth), std::max(largest.channels, extents.channels)};
-    }
+    for (const auto& operand : item.operands())
+        largest = cover(largest, largestExtents(*operand));
     return largest;
 }
 
@@ -100,7 +97,7 @@ private:
     {
         for (size_t i = 1; i < item.operands().size(); ++i)
             if (!cache_.mayCombine(largestExtents(item)))
-                throw std::runtime_error("A representation combines too many textures.");
+                throw std::runtime_error("A representation combines too many or too large textures.");
     }
 
     std::unique_ptr<ZelResourceItem> readResourceItem(const ZelResourceOperatorNode& source)

@@ -122,14 +122,14 @@ base::TextureOrigin commonTextureOrigin(std::span<const ResourcePointer> resourc
 CommonPlacement findCommonPlacement(std::span<const ResourcePointer> resources)
 {
     uint64_t numChannels = 0;
-    double numValues = 0;
+    MeetingTextures textures;
     for (const ResourcePointer& resource : resources)
         if (resource) {
             numChannels = std::max(numChannels, resource->getNumChannels());
-            numValues += countValues(resource->getLevelExtent(0));
+            textures.add(resource->planes);
         }
     const auto [size, sizeMM] = findCommonSize(resources, numChannels);
-    if (!isReasonableSize({size.width, size.height, 1, numChannels}, numValues))
+    if (!textures.mayBecome({size.width, size.height, 1, numChannels}))
         throw std::runtime_error("Resources could not be combined.");
     return {size, sizeMM, commonTextureOrigin(resources)};
 }

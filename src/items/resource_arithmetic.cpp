@@ -83,18 +83,20 @@ void apply(const base::Texture<float>& a, const base::Texture<float>& b, Resourc
     }
 }
 
-/// Level `level` of the result: as large as the largest that an operand has, and never below half the level
-/// before.
+/// Level `level` of the result: the finest one halved, rounded up where an operand's is.
 base::ImageExtents getCommonExtent(const Resource& a, const Resource& b, size_t level,
                                    const base::ImageExtents& finest)
 {
-    const size_t shift = std::min<size_t>(level, 63);
-    return {std::max<uint64_t>({a.maxWidthPixel(level), b.maxWidthPixel(level), finest.width >> shift, 1}),
-            std::max<uint64_t>({a.maxHeightPixel(level), b.maxHeightPixel(level), finest.height >> shift, 1}),
-            finest.depth, finest.channels};
+    const uint64_t step = uint64_t{1} << std::min<size_t>(level, 63);
+    const auto halve = [step](uint64_t size, uint64_t ofOperands) {
+        return std::max<uint64_t>(std::clamp(ofOperands, size / step, (size + step - 1) / step), 1);
+    };
+    return {halve(finest.width, std::max(a.maxWidthPixel(level), b.maxWidthPixel(level))),
+            halve(finest.height, std::max(a.maxHeightPixel(level), b.maxHeightPixel(level))), finest.depth,
+            finest.channels};
 }
 
-/// The levels of the result. Null when one of them would be absurdly large, or can't be loaded.
+/// The levels of the result. Null when they would be absurdly large, or can't be loaded.
 std::shared_ptr<MipChain> combineLevels(const Resource& a, const Resource& b, ResourceOperation operation,
                                         TextureRequest request, uint64_t numChannels)
 {
@@ -107,15 +109,17 @@ std::shared_ptr<MipChain> combineLevels(const Resource& a, const Resource& b, Re
         request.extents->channels = numChannels;
         return resource.loadTexture(request);
     };
-    const double numStoredValues = countValues(a.getLevelExtent(0)) + countValues(b.getLevelExtent(0));
+    MeetingTextures operands;
+    operands.add(a.planes);
+    operands.add(b.planes);
     const uint64_t depth = std::max(a.getLevelExtent(0).depth, b.getLevelExtent(0).depth);
     const PixelSize pixels = findCommonSize(std::array{&a, &b}, depth * numChannels).pixels;
+    const base::ImageExtents finest{pixels.width, pixels.height, depth, numChannels};
+    if (!operands.mayBecome(finest))
+        return nullptr;
     auto levels = std::make_shared<MipChain>(std::max(a.getNumLevels(), b.getNumLevels()));
     for (size_t level = 0; level < levels->size(); ++level) {
-        const base::ImageExtents common =
-            getCommonExtent(a, b, level, {pixels.width, pixels.height, depth, numChannels});
-        if (!isReasonableSize(common, numStoredValues))
-            return nullptr;
+        const base::ImageExtents common = getCommonExtent(a, b, level, finest);
         const TexturePointer first = load(a, level, common);
         const TexturePointer second = load(b, level, common);
         if (!first || !second)

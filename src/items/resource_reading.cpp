@@ -318,7 +318,7 @@ ResourcePointer readOperator(const ZelResourceOperatorNode* source, StoredPlanes
         numOperands > 0 ? readOperator(nodes::getOperand(*source, 0), planes, numLeft) : nullptr;
     for (size_t i = 1; i < numOperands && result; ++i) {
         const ResourcePointer operand = readOperator(nodes::getOperand(*source, i), planes, numLeft);
-        if (!operand || !planes.mayCombine(result->getLevelExtent(0)) ||
+        if (!operand || !planes.mayCombine(cover(result->getLevelExtent(0), operand->getLevelExtent(0))) ||
             !result->combine(*operand, nodes::getOperation(*source)))
             return nullptr;
     }

@@ -40,13 +40,11 @@ TexturePointer gatherPlane(const Resource::Plane& plane, size_t level, const bas
 }
 
 /// Whether the planes may meet in a texture that is as wide as the widest and as high as the highest of them.
-bool canMeet(std::span<const Resource::Plane> planes, const base::ImageExtents& extents)
+bool canMeet(const std::vector<Resource::Plane>& planes, const base::ImageExtents& extents)
 {
-    double numValues = 0;
-    for (const Resource::Plane& plane : planes)
-        if (!plane.levels->empty())
-            numValues += countValues(plane.levels->front().extents());
-    return isReasonableSize(extents, numValues);
+    MeetingTextures textures;
+    textures.add(planes);
+    return textures.mayBecome(extents);
 }
 
 /// The channels of all planes, one after the other. `resize(texture, plane)` brings each to the wanted size,

@@ -1,7 +1,6 @@
 #include "items/stored_planes.h"
 
 #include "container/zel_file.h"
-#include "items/texture_resizing.h"
 #include "nodes/resource_nodes.h"
 #include "nodes/texture_layout.h"
 #include "nodes/texture_reading.h"
@@ -26,6 +25,8 @@ std::optional<Resource::Plane> StoredPlanes::read(const container::ZelResourceNo
         plane.extraExtents.push_back(nodes::getDataDimExtent(source, plane.axisPositions[i]));
     if (!source.file()->isReadOnly())
         source.file()->heldValues().add(plane.levels, {&source});
+    if (!plane.levels->empty())
+        textures_.add(plane.levels->front().extents());
     return planes_.emplace(&source, std::move(plane)).first->second;
 }
 
@@ -43,7 +44,7 @@ bool StoredPlanes::mayCombine(const base::ImageExtents& extents)
 {
     constexpr double kMost = 0x1p33; // some seconds; real materials stay below a tenth of that
     numCombined_ += countValues(extents);
-    return numCombined_ <= kMost;
+    return numCombined_ <= kMost && textures_.mayBecome(extents);
 }
 
 } // namespace zel::items

@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 #include "container/node_classes.h"
-#include "items/resource.h"
+#include "items/texture_resizing.h"
 
 namespace zel::items {
 
@@ -18,11 +18,12 @@ public:
     /// Whether planes that are about to become one texture are no more than the file can hold.
     static bool mayMerge(const std::vector<Resource::Plane>& planes,
                          const container::ZelResourceNode& source);
-    /// Whether an operator may combine two textures of that size, after all others that asked.
+    /// Whether an operator may combine two textures in one of that size, after all others that asked.
     bool mayCombine(const base::ImageExtents& extents);
 
 private:
     std::unordered_map<const container::ZelResourceNode*, Resource::Plane> planes_;
+    MeetingTextures textures_;
     uint64_t numValues_ = 0;
     double numCombined_ = 0;
 };

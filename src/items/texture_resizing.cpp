@@ -116,7 +116,7 @@ TexturePointer resizeTextureToPhysicalSize(const TexturePointer& texture, const 
 
 namespace {
 
-constexpr double kAlwaysReasonable = 0x1p26; ///< values of a texture
+constexpr double kReasonableValues = 0x1p26; ///< values of a texture
 
 /// The nearest whole multiple: where densities differ by rounding alone, nothing changes.
 uint32_t multiplyPixels(uint32_t numPixels, double wanted, double most)
@@ -145,7 +145,7 @@ CommonSize findCommonSize(std::span<const Resource* const> resources, uint64_t n
         if (height > 1)
             rows = std::max(rows, countCoveredTexels(height, resource->heightMM, size.height));
     }
-    const double area = kAlwaysReasonable / static_cast<double>(std::max<uint64_t>(numChannels, 16));
+    const double area = kReasonableValues / static_cast<double>(std::max<uint64_t>(numChannels, 16));
     const double side = std::sqrt(area); // less where the other one is longer
     return {{multiplyPixels(pixels.width, columns, std::min(side, area / pixels.height)),
              multiplyPixels(pixels.height, rows, std::min(side, area / pixels.width))},
@@ -167,10 +167,36 @@ double countValues(const base::ImageExtents& extents)
            static_cast<double>(extents.depth) * static_cast<double>(extents.channels);
 }
 
-bool isReasonableSize(const base::ImageExtents& extents, double numValues)
+base::ImageExtents cover(const base::ImageExtents& a, const base::ImageExtents& b)
 {
-    constexpr double kMostGrowth = 512; ///< of a texture with one channel that gets a spectrum
-    return countValues(extents) <= std::max(kAlwaysReasonable, kMostGrowth * numValues);
+    return {std::max(a.width, b.width), std::max(a.height, b.height), std::max(a.depth, b.depth),
+            std::max(a.channels, b.channels)};
+}
+
+static double countPixels(const base::ImageExtents& extents)
+{
+    return countValues({extents.width, extents.height, 1, 1});
+}
+
+void MeetingTextures::add(const base::ImageExtents& extents)
+{
+    numValues += countValues(extents);
+    mostPixels = std::max(mostPixels, countPixels(extents));
+}
+
+void MeetingTextures::add(const std::vector<Resource::Plane>& planes)
+{
+    for (const Resource::Plane& plane : planes)
+        if (!plane.levels->empty())
+            add(plane.levels->front().extents());
+}
+
+bool MeetingTextures::mayBecome(const base::ImageExtents& extents) const
+{
+    constexpr double kReasonablePixels = 8192 * 4096;
+    constexpr double kMostChannels = 512; ///< of a spectrum
+    return countPixels(extents) <= std::max(kReasonablePixels, 4 * mostPixels) &&
+           countValues(extents) <= std::max(kReasonableValues, kMostChannels * numValues);
 }
 
 } // namespace zel::items

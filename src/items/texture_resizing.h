@@ -28,8 +28,21 @@ CommonSize findCommonSize(std::span<const ResourcePointer> resources, uint64_t n
 CommonSize findCommonSize(std::span<const Resource* const> resources, uint64_t numChannels);
 
 double countValues(const base::ImageExtents& extents);
-/// Whether textures with so many values may become one of that size. Small ones may ask for much: two long
-/// narrow textures across each other, or one channel times thousands.
-bool isReasonableSize(const base::ImageExtents& extents, double numValues);
+/// As large as the larger of both in each direction.
+base::ImageExtents cover(const base::ImageExtents& a, const base::ImageExtents& b);
+
+/// Textures that become one. Small ones may ask for much: long narrow textures across each other, or one
+/// channel times thousands.
+struct MeetingTextures
+{
+    double numValues = 0;  ///< of all
+    double mostPixels = 0; ///< of the largest
+
+    void add(const base::ImageExtents& extents);
+    void add(const std::vector<Resource::Plane>& planes);
+    /// Up to 8192 x 4096 pixels, or four times those of the largest. And up to 2^26 values, or 512 for each
+    /// that is stored: a mask may meet a spectrum.
+    bool mayBecome(const base::ImageExtents& extents) const;
+};
 
 } // namespace zel::items

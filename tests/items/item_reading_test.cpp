@@ -154,26 +154,43 @@ TEST(ItemReading, LinksThatMultiplyAreRefused)
     }
 }
 
-TEST(ItemReading, OneTextureIsNotCombinedWithItselfThousandsOfTimes)
+TEST(ItemReading, SmallFilesDontAskForHugeProducts)
 {
-    ZelFileBuilder builder;
-    const auto material = builder.group("@Materials", "Collection<Material>").group("M", "Material");
-    const auto operands = material.group("@Representations", "Enumeration<Representation>")
-                              .group("0", "GGXSpecularModel")
-                              .group("@Resources", "Collection<ResourceOperator>")
-                              .group("Color", "ArithmeticResourceOperator")
-                              .set("Operation", "mul")
-                              .group("Operands", "Enumeration<ResourceOperator>");
-    for (int i = 0; i < 1000; ++i)
-        operands.group(std::to_string(i), "ResourceLookupOperator").list("ResourceLocations", {"data"});
-    constexpr hsize_t kSize = 2048;
-    material.group("@Resources", "ResourceCollection")
-        .group("data", "Image")
-        .set("Data", std::vector<uint8_t>(kSize * kSize * 3), {kSize, kSize, 3});
-    OpenedFile file(builder);
-    EXPECT_THROW(
-        readRepresentationItem(file.get<container::ZelRepresentationNode>("@Materials/M/@Representations/0")),
-        std::runtime_error);
+    struct Size
+    {
+        hsize_t width, height;
+    };
+    const struct
+    {
+        const char* name;
+        std::vector<Size> textures;
+        int numOperands; ///< that take turns with the textures
+    } cases[] = {
+        {"one texture, a thousand times", {{2048, 2048}}, 1000},
+        {"each twice as long as those before", {{8192, 1}, {1, 4096}, {16384, 1}, {1, 8192}, {32768, 1}}, 5},
+    };
+    for (const auto& [name, textures, numOperands] : cases) {
+        ZelFileBuilder builder;
+        const auto material = builder.group("@Materials", "Collection<Material>").group("M", "Material");
+        const auto operands = material.group("@Representations", "Enumeration<Representation>")
+                                  .group("0", "GGXSpecularModel")
+                                  .group("@Resources", "Collection<ResourceOperator>")
+                                  .group("Color", "ArithmeticResourceOperator")
+                                  .set("Operation", "mul")
+                                  .group("Operands", "Enumeration<ResourceOperator>");
+        for (int i = 0; i < numOperands; ++i)
+            operands.group(std::to_string(i), "ResourceLookupOperator")
+                .list("ResourceLocations", {std::to_string(i % textures.size())});
+        for (size_t i = 0; i < textures.size(); ++i) {
+            const auto [width, height] = textures[i];
+            material.group("@Resources", "ResourceCollection")
+                .group(std::to_string(i), "Image")
+                .set("Data", std::vector<uint8_t>(width * height * 3), {height, width, 3});
+        }
+        OpenedFile file(builder);
+        const auto& node = file.get<container::ZelRepresentationNode>("@Materials/M/@Representations/0");
+        EXPECT_THROW(readRepresentationItem(node), std::runtime_error) << name;
+    }
 }
 
 } // namespace

@@ -35,17 +35,17 @@ items::PixelSize findPixelSize(const ZelRepresentationItem& coat, const items::P
 {
     std::vector<ResourcePointer> resources;
     uint64_t numChannels = 0;
-    double numValues = 0;
+    items::MeetingTextures textures;
     for (const items::ZelItem* item = &coat; item; item = nextItemInPreOrder(item))
         if (const auto* parameter = dynamic_cast<const ZelResourceItem*>(item))
             if (const ResourcePointer& resource = parameter->resource()) {
                 resources.push_back(resource);
                 numChannels += resource->getNumChannels();
-                numValues += items::countValues(resource->getLevelExtent(0));
+                textures.add(resource->planes);
             }
     const bool isGiven = wanted.width > 0 && wanted.height > 0;
     const items::PixelSize size = isGiven ? wanted : items::findCommonSize(resources, numChannels).pixels;
-    if (!items::isReasonableSize({size.width, size.height, 1, numChannels}, numValues))
+    if (!textures.mayBecome({size.width, size.height, 1, numChannels}))
         throw std::runtime_error("The clear coat's textures are too large together");
     return size;
 }

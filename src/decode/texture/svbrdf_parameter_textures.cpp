@@ -9,7 +9,6 @@
 #include "decode/svbrdf/tinted_color.h"
 #include "decode/texture/coat_iors.h"
 #include "items/parameter_resources.h"
-#include "items/texture_resizing.h"
 
 namespace zel::decode {
 
@@ -123,10 +122,10 @@ TexturePointer convertStoredTexture(const ParameterSource& source, const Texture
     // A parameter meets the lobes at the larger size, where each texel has an angle of its own.
     const TextureCoverage own = source.getCoverage();
     const bool hasOwnSize = coverage.pixels.width == 0;
-    const auto& [pixels, size, numStoredValues] = hasOwnSize ? own : coverage;
+    const auto& [pixels, size, stored] = hasOwnSize ? own : coverage;
     base::ImageExtents extents{pixels.width, pixels.height, 1,
                                countStoredChannels(source, P::SpecularLobes, *target.colorSpec)};
-    if (hasOwnSize && !items::isReasonableSize(extents, numStoredValues))
+    if (hasOwnSize && !stored.mayBecome(extents))
         return nullptr;
     const auto load = [&](const ResourcePointer& resource, P parameter) {
         extents.channels = countStoredChannels(source, parameter, *target.colorSpec);
@@ -151,11 +150,12 @@ TexturePointer convertStoredTexture(const ParameterSource& source, const Texture
 
 TextureCoverage findCommonCoverage(std::span<const ResourcePointer> resources, uint64_t numChannels)
 {
-    double numStoredValues = 0;
+    items::MeetingTextures stored;
     for (const ResourcePointer& resource : resources)
-        numStoredValues += resource ? items::countValues(resource->getLevelExtent(0)) : 0;
+        if (resource)
+            stored.add(resource->planes);
     const auto [pixels, size] = items::findCommonSize(resources, numChannels);
-    return {{std::max(pixels.width, 1u), std::max(pixels.height, 1u)}, size, numStoredValues};
+    return {{std::max(pixels.width, 1u), std::max(pixels.height, 1u)}, size, stored};
 }
 
 TextureCoverage ParameterSource::getCoverage() const

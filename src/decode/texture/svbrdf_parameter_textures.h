@@ -5,6 +5,7 @@
 
 #include "decode/svbrdf/svbrdf.h"
 #include "decode/texture/texture_decoder.h"
+#include "items/texture_resizing.h"
 
 namespace zel::decode {
 
@@ -15,7 +16,7 @@ struct TextureCoverage
 {
     items::PixelSize pixels = {}; ///< 0: as many as are stored
     items::SizeMM size = {};      ///< 0: as large as the stored texture
-    double numStoredValues = 0;   ///< in all of them
+    items::MeetingTextures stored = {};
 };
 /// Null resources are skipped. There is a texel at least. `numChannels` are those of the texture in which
 /// they meet, if these may be many.

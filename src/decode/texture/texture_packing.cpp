@@ -67,7 +67,7 @@ TextureEntry packTexturesToRgbaHalfLayers(std::string name, std::vector<Paramete
 {
     const base::ImageExtents extents{coverage.pixels.width, coverage.pixels.height,
                                      countLayerChannels(parameters, target) / kLayerChannels, kLayerChannels};
-    if (!items::isReasonableSize(extents, coverage.numStoredValues))
+    if (!coverage.stored.mayBecome(extents))
         throw std::runtime_error("The sizes of the textures are too different for one texture");
 
     const auto layers = std::make_shared<base::Texture<half>>(extents);
