@@ -337,8 +337,14 @@ bool reserveRoom(hid_t file, uint64_t more)
     return openFileOf(file).changing->reserveRoom(more);
 }
 
+uint64_t reservedRoom(hid_t file)
+{
+    return openFileOf(file).changing->reservedRoom();
+}
+
 FileUse measureUse(hid_t file)
 {
+    const QuietHdf5 quiet;
     const OpenFile& open = openFileOf(file);
     const hssize_t freeInHdf5 = H5Fget_freespace(file);
     const uint64_t free = countBytes(open.freeParts) + (freeInHdf5 > 0 ? freeInHdf5 : 0);

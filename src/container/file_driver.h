@@ -45,6 +45,8 @@ bool claimChanges(hid_t object);
 /// Whether the disk has room for everything that was written since the last commit, and for `more` bytes.
 /// Throws when HDF5 can't write what it has changed, which only a damaged file brings about.
 bool reserveRoom(hid_t file, uint64_t more);
+/// What that has taken from the disk.
+uint64_t reservedRoom(hid_t file);
 
 /// What became of the changes. Unless they are on the disk, the file there is as it was after the last
 /// commit.

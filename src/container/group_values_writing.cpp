@@ -5,6 +5,7 @@
 #include "base/logging.h"
 #include "container/attribute_values.h"
 #include "container/chunk_writing.h"
+#include "container/file_driver.h"
 #include "container/group_values.h"
 #include "container/hdf5_objects.h"
 #include "container/hdf5_turns.h"
@@ -87,12 +88,14 @@ bool GroupValues::mayGrow(const std::string& name, uint64_t numBytes)
     if (!mayWrite())
         return false;
     const QuietHdf5 quiet; // a removed node has no group
+    const Hdf5Handle file(H5Iget_file_id(group_));
     size_t waiting = 0;
-    H5Fget_mdc_size(Hdf5Handle(H5Iget_file_id(group_)), nullptr, nullptr, &waiting, nullptr);
+    H5Fget_mdc_size(file, nullptr, nullptr, &waiting, nullptr);
+    const uint64_t reserved = file ? reservedRoom(file) : 0;
+    const uint64_t needed = reserved > 0 ? 0 : waiting + kSpareRoom; // whoever reserves room counts both
     std::error_code unknown;
-    const uint64_t room = std::filesystem::space(settings_->path, unknown).available;
-    const uint64_t reserved = waiting + kSpareRoom;
-    return unknown || (reserved <= room && numBytes <= room - reserved) ||
+    const uint64_t room = std::filesystem::space(settings_->path, unknown).available + reserved;
+    return unknown || (needed <= room && numBytes <= room - needed) ||
            failed(name, "the disk has no room for it");
 }
 

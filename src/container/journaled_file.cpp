@@ -156,6 +156,11 @@ bool JournaledFile::reserveRoom(uint64_t more)
     return false;
 }
 
+uint64_t JournaledFile::reservedRoom() const
+{
+    return hasUnfinishedJournal_ ? 0 : std::max(file_.size(), journalAddress()) - journalAddress();
+}
+
 void JournaledFile::freeReservedRoom()
 {
     if (file_.size() != journalAddress() && mayChangeDisk()) [[maybe_unused]]

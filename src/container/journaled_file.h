@@ -45,6 +45,8 @@ public:
 
     /// Whether `commit` will find room for all that was written so far, and for `more` bytes.
     bool reserveRoom(uint64_t more);
+    /// The bytes that the file holds for that until the next commit.
+    uint64_t reservedRoom() const;
     /// Whether all that was written is on the disk for good, in a file of that size. If not, it still waits.
     bool commit(uint64_t size);
     /// Otherwise the disk refused to write a part of the last commit to its place. The journal has it, and

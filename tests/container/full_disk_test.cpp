@@ -111,6 +111,9 @@ TEST(FullDisk, GroupsAndValuesAskForRoomFirst)
     }
     claimedRoom = 2 << 20;
     EXPECT_TRUE(file.root()->createChild("child", "org.zelmd.Regular", false));
+    EXPECT_TRUE(file.reserveRoom());
+    claimedRoom = 0;
+    EXPECT_TRUE(file.root()->writeInt32Attribute("number", 1)) << "it has its room already";
     claimedRoom = -1;
 }
 
