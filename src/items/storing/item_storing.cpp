@@ -135,8 +135,7 @@ std::optional<Version> replaceRepresentation(ZelRepresentationItem& item, ZelMat
     DraftNode draft = makeDraft(replaced, typeKey, inProgress ? *list : material);
     auto* node = dynamic_cast<ZelRepresentationNode*>(draft.get());
     ResourceStore resources(item, map);
-    if (!node || !storeParameters(*stored, *node, !inProgress, map) ||
-        (stored != &item && !writeRepresentationHeader(item, *node)) || !removeOldSamplers(*node, replaced) ||
+    if (!node || !storeParameters(item, *node, !inProgress, map) || !removeOldSamplers(*node, replaced) ||
         !file.reserveRoom() || !publish(draft, list, toName(number)))
         return std::nullopt;
     resources.keep();

@@ -117,12 +117,14 @@ bool isCommonDocument(std::string_view name)
     return !name.starts_with(container::kVendorPrefix) || contains(kPreviews, name);
 }
 
-/// Lets a new filter stand before what is stored. What only a later version knows stays with its class.
+/// Lets a new filter stand before what is stored. What only a later version knows stays with its class. From
+/// now on the filter says what the representation is.
 bool moveBehindFilter(ZelBaseNode& stored, ZelBaseNode& filter)
 {
     constexpr std::string_view kMetaData = kPrefixed<"MetaData">;
     ZelBaseNode* input = stored.parent()->copyChild(stored.name(), filter, kPrefixed<"Input">);
-    return input && std::ranges::all_of(input->listChildNames(), [&](const std::string& name) {
+    return input && input->removeDataset("RepresentationClass") &&
+           std::ranges::all_of(input->listChildNames(), [&](const std::string& name) {
                return !(isCommonDocument(name) || name == kMetaData) ||
                       input->moveChild(name, &filter, name, false, false);
            });

@@ -24,6 +24,9 @@ using container::ZelBaseNode;
 using container::ZelRepresentationNode;
 using Kind = RepresentationKind;
 
+namespace {
+
+/// The class, description and processing info alone.
 bool writeRepresentationHeader(const ZelRepresentationItem& item, ZelRepresentationNode& node)
 {
     if (!item.representationClass.empty() &&
@@ -42,8 +45,6 @@ bool writeRepresentationHeader(const ZelRepresentationItem& item, ZelRepresentat
     return !dynamic_cast<container::ZelProcessingInfoNode*>(container::resolveLink(node, info)) ||
            container::writeLinkDataset(node, "ProcessingInfo", info);
 }
-
-namespace {
 
 template <class Number>
 bool writeNumbers(ZelBaseNode& node, const char* name, std::span<const Number> values,
@@ -101,7 +102,8 @@ public:
     /// Textures come last, so that what can't be stored is found out before any of them is written.
     bool write(ZelRepresentationItem& item, ZelRepresentationNode& node)
     {
-        if (!storeItem(item, node))
+        ZelRepresentationItem* stored = skipsFilters_ ? skipIdleFilters(&item) : &item;
+        if (!stored || !storeBelow(item.parent(), *stored, node))
             return false;
         // What a compensation has of its own depends on the model beside it.
         for (const bool isCompensation : {false, true})
@@ -117,6 +119,17 @@ private:
         ZelRepresentationItem& item;
         ZelRepresentationNode& node;
     };
+
+    /// The filters between `above` and the item give way to it, and leave it the class that they state.
+    bool storeBelow(const ZelItem* above, ZelRepresentationItem& item, ZelRepresentationNode& node)
+    {
+        if (!storeItem(item, node))
+            return false;
+        for (const ZelItem* filter = item.parent(); filter != above; filter = filter->parent())
+            if (!writeRepresentationHeader(static_cast<const ZelRepresentationItem&>(*filter), node))
+                return false;
+        return true;
+    }
 
     bool storeItem(ZelRepresentationItem& item, ZelRepresentationNode& node)
     {
@@ -193,13 +206,7 @@ private:
             present = publish(draft, &parent, name);
         }
         auto* node = dynamic_cast<ZelRepresentationNode*>(present);
-        if (!node || !storeItem(child, *node))
-            return false;
-        // A layer keeps its class when the filter that stated it gives way.
-        for (const ZelItem* filter = child.parent(); filter != &written.item; filter = filter->parent())
-            if (!writeRepresentationHeader(static_cast<const ZelRepresentationItem&>(*filter), *node))
-                return false;
-        return true;
+        return node && storeBelow(&written.item, child, *node);
     }
 
     // Parameters that are resources.

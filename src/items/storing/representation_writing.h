@@ -11,7 +11,4 @@ namespace zel::items {
 bool storeParameters(ZelRepresentationItem& item, container::ZelRepresentationNode& node, bool skipsFilters,
                      ResourceLookupMap& map);
 
-/// The class, description and processing info alone.
-bool writeRepresentationHeader(const ZelRepresentationItem& item, container::ZelRepresentationNode& node);
-
 } // namespace zel::items

@@ -386,6 +386,32 @@ TEST_P(ItemStoring, IdleFiltersGiveWayToWhatTheyFilterAndComeBack)
         EXPECT_TRUE(whole.getChild("org.zelmd.Input")->hasDataset(dataset)) << dataset;
 }
 
+/// The amount counts in energy-preserving materials alone. The replaced material has one that it doesn't
+/// show.
+TEST_P(ItemStoring, AFilterTellsTheClassOfWhatItFilters)
+{
+    for (const bool isIdle : {false, true}) {
+        SCOPED_TRACE(isIdle ? "the filter gives way" : "the filter stays");
+        ZelFileBuilder builder;
+        MaterialBuilder material(builder);
+        const auto coat = material.addRepresentation("ClearCoatFilter", "EnergyPreservingSVBRDF");
+        const auto model = coat.group("@Input", "GGXSpecularModel");
+        if (!isIdle) {
+            material.set(coat, "IOR", {.values = {1.5f}});
+            material.set(model, "SpecularAmount", {.values = {0.5f}});
+        }
+        const auto replaced = material.addRepresentation("GGXSpecularModel", "SVBRDF");
+        material.set(replaced, "SpecularAmount", {.values = {0.25f}});
+        open(builder);
+        ZelMaterialItem item = readMaterial();
+        ZelRepresentationItem& whole = *item.representations()[0];
+        whole.nodeIndex = 1;
+        ASSERT_TRUE(store(item, *file_, "Fabric", false));
+        EXPECT_EQ(describe(*readRepresentationItem(representationOf(*file_, "1"))),
+                  describe(isIdle ? *whole.children()[0] : whole));
+    }
+}
+
 TEST_P(ItemStoring, LayersKeepTheirClassWithoutAnIdleFilter)
 {
     ZelFileBuilder builder;
@@ -699,11 +725,10 @@ TEST_P(ItemStoring, AFullDiskLeavesTheOldRepresentationOrTheNewOne)
         isStored = store(item, *file_, "Fabric", false);
         test::claimedRoom = -1;
         const std::string stored = describe(*readRepresentationItem(representationOf(*file_)));
-        if (stored == before && !isStored) {
+        EXPECT_EQ(stored, isStored ? after : before);
+        if (!isStored) {
             EXPECT_EQ(newColor.locations, std::vector<std::string>());
             EXPECT_EQ(listPaths(*file_), paths);
-        } else {
-            EXPECT_EQ(stored, after);
         }
         reopen();
         EXPECT_EQ(describe(*readRepresentationItem(representationOf(*file_))), stored);
