@@ -1,6 +1,7 @@
 #include "nodes/representation_nodes.h"
 
 #include "container/node_walk.h"
+#include "container/zel_file.h"
 
 namespace zel::nodes {
 namespace {
@@ -104,7 +105,9 @@ HemisphereLUTCollectionNode* findHemisphereLUTCollection(const ZelRepresentation
 HemisphereLUTCollectionNode* getOrCreateHemisphereLUTCollection(ZelRepresentationNode& representation)
 {
     auto* tables = findHemisphereLUTCollection(representation);
-    return tables ? tables : representation.findOrCreate(kHemisphereLUTs);
+    if (tables || representation.file()->isReadOnly())
+        return tables;
+    return representation.findOrCreate(kHemisphereLUTs);
 }
 
 } // namespace zel::nodes

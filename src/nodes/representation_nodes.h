@@ -50,6 +50,7 @@ container::ZelAbstractSamplerNode* findSamplerNode(const ZelRepresentationNode& 
 /// Tables that were computed for decoders and can be again.
 using HemisphereLUTCollectionNode = container::ZelCollectionNode<container::ZelHemisphereLUTNode>;
 HemisphereLUTCollectionNode* findHemisphereLUTCollection(const ZelRepresentationNode& representation);
+/// Null when the file is read-only and has none.
 HemisphereLUTCollectionNode* getOrCreateHemisphereLUTCollection(ZelRepresentationNode& representation);
 
 } // namespace zel::nodes

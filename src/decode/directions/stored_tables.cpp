@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "base/logging.h"
+#include "container/zel_file.h"
 #include "nodes/resource_nodes.h"
 
 namespace zel::decode {
@@ -37,6 +38,8 @@ bool writeParameter(ZelHemisphereLUTNode& node, const char* name, int32_t value)
 void storeTable(const HemisphereLerpLUT& table, nodes::HemisphereLUTCollectionNode& tables,
                 const std::string& name)
 {
+    if (tables.file()->isReadOnly())
+        return;
     try {
         auto* node = dynamic_cast<ZelHemisphereLUTNode*>(
             tables.createChild(name, ZelHemisphereLUTNode::staticTypeKey(), false));

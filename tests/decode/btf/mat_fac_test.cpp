@@ -112,5 +112,19 @@ TEST(MatFac, DirectionTablesAreStoredForTheNextLoad)
     EXPECT_TRUE(read.flipV);
 }
 
+TEST(MatFac, FilesThatCantBeWrittenNeedNoDirectionTables)
+{
+    test::ZelFileBuilder builder;
+    test::MaterialBuilder material(builder);
+    addBtf(material, makeBtf(test::makeRing(8, 1.0f)));
+    test::OpenedFile file(builder, true);
+    test::CapturedLog log;
+    MatFac loaded;
+    EXPECT_TRUE(loadHemisphereLerpLUTs(loaded, file.get<nodes::ZelChunkedDataNode>(kNode),
+                                       *color::defaultXyzColorSpec(), kTopLeft, nullptr));
+    EXPECT_FALSE(loaded.viewLUT->records.empty());
+    EXPECT_EQ(log.take(), Messages());
+}
+
 } // namespace
 } // namespace zel::decode

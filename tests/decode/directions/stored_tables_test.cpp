@@ -132,8 +132,7 @@ TEST(StoredTables, AreNotNeededInFilesThatCantBeWritten)
     builder.group("tables", "Collection<HemisphereLUT>");
     test::OpenedFile file(builder, true);
     HemisphereLerpLUT table = makeTable();
-    EXPECT_EQ(load(file, "Views", table),
-              std::vector<std::string>{"warning: File is read-only. No data written or removed."});
+    EXPECT_EQ(load(file, "Views", table), std::vector<std::string>());
     EXPECT_EQ(table.records.size(), 12u);
 }
 
