@@ -5,8 +5,8 @@
 
 namespace zel::base {
 
-/// A process-wide object that is never destroyed. Hosts close files from their own static destructors, so
-/// whatever closing needs must outlive every static object.
+/// A process-wide object that is never destroyed. Hosts use the library from their own static destructors, so
+/// whatever it needs must outlive every static object.
 template <class T>
 class Immortal
 {

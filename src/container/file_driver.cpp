@@ -280,6 +280,11 @@ bool prepareCommit(hid_t file)
 
 } // namespace
 
+void startFileDriver()
+{
+    registerDriver();
+}
+
 herr_t useFileDriver(const Hdf5Handle& access)
 {
     return H5Pset_driver(access, registerDriver(), nullptr);

@@ -13,6 +13,10 @@ namespace zel::container {
 // HDF5 has no journal, and after a write that failed it loses the file and ends the process. So all that it
 // writes goes to a JournaledFile, which refuses nothing, and only a commit brings it to the disk.
 
+/// Sets up HDF5 and the driver before the first file needs them. They outlive the static objects that are
+/// made later.
+void startFileDriver();
+
 /// Makes files that are opened with this access list be read and written by the driver.
 herr_t useFileDriver(const Hdf5Handle& access);
 /// The same for an image in memory, of which the file gets a copy. The name that it is opened by doesn't

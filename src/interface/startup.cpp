@@ -1,5 +1,4 @@
-#include <hdf5.h>
-
+#include "container/file_driver.h"
 #include "container/node_registry.h"
 #include "decode/cpu/decoder_registry.h"
 #include "decode/texture/decoder_registry.h"
@@ -10,9 +9,8 @@ namespace zel::interface {
 // meet while building it. All of it is listed here, since objects that register themselves vanish from static
 // libraries when nothing refers to them. Named enumerations see to it themselves.
 [[maybe_unused]] static const bool isStarted = [] {
-    // Hosts close files from their static destructors. HDF5 shuts down after these only if it was opened
-    // before the host made its first static object.
-    H5open();
+    // Hosts store and close files from their static destructors, which the driver has to outlive.
+    container::startFileDriver();
 
     // To ask a registry fills it.
     container::createRegisteredNode({});
