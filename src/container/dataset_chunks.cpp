@@ -70,11 +70,11 @@ bool DatasetChunks::readFillValue(const Position& position, char* value) const
 bool DatasetChunks::read(hid_t memoryType, const Position& start, const Position& counts,
                          std::span<const uint64_t> order, void* values, UnpackedChunk& chunk) const
 {
+    ValueTransfer transfer(type_, memoryType);
     const PauseFromHdf5 pause; // each chunk takes a turn of its own
     const Position boxes = order.empty() ? extents_ : Position(extents_.size(), kSmallBox);
     const std::vector<uint64_t> inBlock = findSteps(counts, order), inChunk = findSteps(chunk_, {}),
                                 inOneValue(extents_.size());
-    ValueTransfer transfer(type_, memoryType);
     char* to = static_cast<char*>(values);
     std::vector<char> fillValue(elementSize_);
     return forEachPart(start, counts, chunk_, [&](const Part& inOneChunk) {

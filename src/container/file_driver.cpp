@@ -199,6 +199,7 @@ struct EndOfProcess
 {
     ~EndOfProcess()
     {
+        const AwaitedByForks awaited;
         // It loses some memory whenever it reads damaged objects, and would complain about that on the host's
         // stderr.
         H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);
@@ -282,6 +283,7 @@ bool prepareCommit(hid_t file)
 
 void startFileDriver()
 {
+    const QuietHdf5 quiet;
     registerDriver();
 }
 

@@ -48,11 +48,15 @@ struct FileLockRegistry
 FileLockRegistry& registry()
 {
     static base::Immortal<FileLockRegistry> registry;
-    // A forked process lacks its host's other threads, which would never let go of their files there.
-    [[maybe_unused]] static const int status =
-        pthread_atfork(nullptr, nullptr, [] { ::new (&*registry) FileLockRegistry; });
     return *registry;
 }
+
+// A forked process lacks its host's other threads, which would never let go of their files there, nor finish
+// the registry. So that is there as soon as the library is.
+[[maybe_unused]] const int forkStatus = [] {
+    registry();
+    return pthread_atfork(nullptr, nullptr, [] { ::new (&registry()) FileLockRegistry; });
+}();
 
 PathStates::key_type keyOf(const std::filesystem::path& path)
 {

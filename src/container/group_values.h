@@ -134,6 +134,7 @@ public:
     requires std::is_arithmetic_v<T>
     bool writeDataset(const std::string& name, const T* values, std::span<const uint64_t> extents = {})
     {
+        const QuietHdf5 quiet;
         return writeDataset(name, values, nativeType<T>(), extents);
     }
     bool writeHalfDataset(const std::string& name, const base::half* values,

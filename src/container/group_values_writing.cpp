@@ -17,6 +17,7 @@ namespace {
 
 bool failed(const std::string& name, const char* reason)
 {
+    const PauseFromHdf5 pause;
     ZEL_LOG(base::zelLogger, Error, "\"" << name << "\" can't be written: " << reason);
     return false;
 }
@@ -68,10 +69,12 @@ bool GroupValues::mayWrite() const
 {
     const bool writable = settings_ && !settings_->readOnly;
     if (!writable) {
+        const PauseFromHdf5 pause;
         ZEL_LOG(base::zelLogger, Warning, "File is read-only. No data written or removed.");
         return false;
     }
     if (!claimChanges(group_)) {
+        const PauseFromHdf5 pause;
         ZEL_LOG(base::zelLogger, Error,
                 "The file was opened before a fork, and another process uses it since. "
                 "No data written or removed.");
@@ -149,6 +152,7 @@ bool GroupValues::writeDataset(const std::string& name, const void* values, hid_
 bool GroupValues::writeHalfDataset(const std::string& name, const base::half* values,
                                    std::span<const uint64_t> extents)
 {
+    const QuietHdf5 quiet;
     return tagWritten(writeDataset(name, values, H5T_NATIVE_UINT16, extents), name, DatasetDataType::Half);
 }
 

@@ -2,6 +2,8 @@
 
 #include <stdexcept>
 
+#include "container/hdf5_forks.h"
+
 namespace zel::container {
 
 void Hdf5Handle::close() noexcept
@@ -9,6 +11,7 @@ void Hdf5Handle::close() noexcept
     const hid_t id = std::exchange(id_, H5I_INVALID_HID);
     if (id <= 0)
         return;
+    const AwaitedByForks awaited; // owners may outlast the run
     switch (H5Iget_type(id)) {
     case H5I_FILE:
         H5Fclose(id);

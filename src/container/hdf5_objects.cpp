@@ -60,6 +60,7 @@ bool canRemove(hid_t group, const std::string& name, std::set<ObjectInfo::Id>& k
 template <class IsWanted>
 bool reachesGroup(hid_t start, IsWanted isWanted)
 {
+    const QuietHdf5 quiet;
     std::set<ObjectInfo::Id> known;
     std::vector<ObjectInfo> reached{objectInfo(start, ".")};
     while (!reached.empty()) {

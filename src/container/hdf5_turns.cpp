@@ -1,7 +1,5 @@
 #include "container/hdf5_turns.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -36,6 +34,7 @@ public:
     {
         if (!std::exchange(isOff_, false))
             return;
+        const AwaitedByForks awaited;
         if (isVersion2_)
             H5Eset_auto2(H5E_DEFAULT, handler2_, data_);
         else
@@ -117,27 +116,6 @@ void endTurn()
     turn.unlock();
 }
 
-constinit thread_local bool hasTurnToFork = false;
-
-void endTurnToFork()
-{
-    if (std::exchange(hasTurnToFork, false))
-        endTurn();
-}
-
-// A thread that is within HDF5 during a fork leaves HDF5's lock closed in the new process, for good. So a
-// fork waits for its turn, which is the next one.
-[[maybe_unused]] const int forkStatus = pthread_atfork(
-    [] {
-        share = {};
-        hasTurnToFork = takeTurn();
-    },
-    endTurnToFork,
-    [] {
-        isPromised = false; // to a thread that isn't here
-        endTurnToFork();
-    });
-
 } // namespace
 
 KeptErrorHandler::KeptErrorHandler()
@@ -171,12 +149,14 @@ QuietHdf5::QuietHdf5()
 
 PauseFromHdf5::PauseFromHdf5() : hadTurn_(hasTurn)
 {
-    if (hadTurn_)
-        endTurn();
+    endTurn();
+    wasAwaited_ = letForks();
 }
 
 PauseFromHdf5::~PauseFromHdf5()
 {
+    if (wasAwaited_)
+        holdForks();
     if (hadTurn_)
         takeTurn();
 }

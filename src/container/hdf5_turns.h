@@ -1,5 +1,7 @@
 #pragma once
 
+#include "container/hdf5_forks.h"
+
 namespace zel::container {
 
 /// Gives the host its own error handler back when the last one of the thread ends, if QuietHdf5 has switched
@@ -43,6 +45,7 @@ public:
     QuietHdf5();
 
 private:
+    AwaitedByForks awaited_;
     Hdf5Turn turn_;
     KeptErrorHandler handler_;
 };
@@ -58,7 +61,7 @@ public:
     PauseFromHdf5& operator=(const PauseFromHdf5&) = delete;
 
 private:
-    bool hadTurn_;
+    bool hadTurn_, wasAwaited_;
 };
 
 } // namespace zel::container

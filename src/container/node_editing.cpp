@@ -152,6 +152,7 @@ ZelBaseNode* ZelBaseNode::moveChild(std::string_view name, ZelBaseNode* target, 
         // The links have their places back, but not in the order of creation.
         for (ZelBaseNode* parent : {this, target})
             parent->forgetListings();
+        const PauseFromHdf5 pause;
         ZEL_LOG(base::zelLogger, Error, "Moving failed!");
         return nullptr;
     }

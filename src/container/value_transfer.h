@@ -21,6 +21,8 @@ class ValueTransfer
 {
 public:
     ValueTransfer(hid_t type, hid_t memoryType);
+    /// For values of that size that stay as they are.
+    explicit ValueTransfer(size_t size) : size_(size), memorySize_(size), isSameType_(true) {}
 
     /// Whether one run of bytes becomes another.
     bool isPlainCopy(const BoxWalk& source, const BoxWalk& target) const
@@ -40,7 +42,7 @@ private:
     /// The same, as the caller wants them. Null when HDF5 knows no way from one type to the other.
     const char* takeConverted(const ChunkValues& chunk, BoxWalk& source, uint64_t count);
 
-    hid_t type_, memoryType_;
+    hid_t type_ = H5I_INVALID_HID, memoryType_ = H5I_INVALID_HID;
     size_t size_, memorySize_;
     bool isSameType_;
     std::vector<char> block_, background_;

@@ -36,6 +36,12 @@ std::string rootNameFor(const std::filesystem::path& path)
     }
 }
 
+bool isOpen(hid_t file)
+{
+    const QuietHdf5 quiet;
+    return H5Iis_valid(file) > 0; // until a host's H5close
+}
+
 } // namespace
 
 ZelFile::ZelFile(const std::filesystem::path& path, bool readOnly, bool onDemand) : onDemand_(onDemand)
@@ -62,6 +68,7 @@ ZelFile::ZelFile(const std::filesystem::path& path, bool readOnly, bool onDemand
 ZelFile::ZelFile(const void* data, size_t size, bool onDemand) : onDemand_(onDemand)
 {
     try {
+        const QuietHdf5 quiet;
         settings_ = std::make_unique<FileSettings>(true, std::filesystem::path());
         open(openHdf5Image(data, size), "root", false);
     } catch (const std::exception& failure) {
@@ -77,7 +84,7 @@ ZelFile::~ZelFile()
         ZEL_LOG(base::zelLogger, Info, "Closing Zel file" << quotePathForMessage(path_, false));
     } catch (...) {
     }
-    const bool isChanging = root_ && !isReadOnly() && H5Iis_valid(hdf5File_) > 0; // until a host's H5close
+    const bool isChanging = root_ && !isReadOnly() && isOpen(hdf5File_);
     releaseNodes();
     try {
         const bool hasChanged = isChanging && settings_->numWrites > 0;

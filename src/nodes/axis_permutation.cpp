@@ -30,7 +30,7 @@ bool permuteAxes(const float* source, float* destination, std::span<const uint64
     const Extents all(extents.begin(), extents.end()), origin(all.size());
     const std::vector<uint64_t> from = findSteps(all, {}), to = findSteps(all, order);
     const container::ChunkValues values{reinterpret_cast<const char*>(source), from[0] * all[0], false};
-    container::ValueTransfer transfer(H5T_NATIVE_FLOAT, H5T_NATIVE_FLOAT);
+    container::ValueTransfer transfer(sizeof(float));
     return container::forEachPart(
         origin, all, Extents(all.size(), container::kSmallBox), [&](const container::Part& box) {
             return transfer.copyTurned(values, {from, origin, box.start, box.counts},

@@ -1,5 +1,6 @@
 #include "nodes/model_datasets.h"
 
+#include "container/hdf5_turns.h"
 #include "nodes/representation_nodes.h"
 #include "nodes/stored_words.h"
 
@@ -81,6 +82,7 @@ bool readFlag(const container::ZelBaseNode& node, const std::string& dataset, bo
 bool readFlakeTexels(const container::ZelBaseNode& node, const std::string& dataset, base::half* texels,
                      uint64_t count)
 {
+    const container::QuietHdf5 quiet; // the type is a call of HDF5, too
     return node.getDatasetScalarType(dataset, false) == container::DatasetScalarType::Integer
                ? node.readDataset(dataset, texels, count, container::nativeType<uint16_t>())
                : node.readHalfDataset(dataset, texels, count);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <fstream>
 #include <functional>
@@ -267,16 +268,23 @@ TEST(ForkedProcess, LogsThoughAnotherThreadOfItsHostDidSo)
         for (++numRecords; !mayEnd;)
             std::this_thread::yield();
     };
+    const test::TemporaryFolder folder;
+    const auto path = folder / "file.zel";
+    open(path);
+    const auto file = open(path, true);
     base::installLogCallback(wait, base::LogSeverityWords::Info);
-    std::thread other([] { ZEL_LOG(base::zelLogger, Info, "from the host"); });
+    std::thread other([&] { file->root()->removeDataset("values"); }); // logs that nobody can
     while (numRecords == 0)
         std::this_thread::yield();
+    const auto begin = std::chrono::steady_clock::now();
     ForkedProcess forked([] {
         alarm(60);
         mayEnd = true;
         ZEL_LOG(base::zelLogger, Info, "from the new process");
         EXPECT_EQ(numRecords, 2);
     });
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(9))
+        << "forks wait for HDF5 only";
     EXPECT_TRUE(forked.end());
     mayEnd = true;
     other.join();

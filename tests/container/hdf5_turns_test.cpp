@@ -1,8 +1,5 @@
 #include "container/hdf5_turns.h"
 
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -96,38 +93,6 @@ TEST(Hdf5Turn, ComesSoonWhileAnotherThreadHasOneAfterTheOther)
         fewest = std::min(fewest, numOthers - before);
     }
     EXPECT_LE(fewest, 5);
-    isDone = true;
-    other.join();
-}
-
-void useHdf5()
-{
-    const QuietHdf5 quiet;
-    for (int i = 0; i < 20; ++i)
-        H5Pclose(H5Pcreate(H5P_FILE_ACCESS));
-}
-
-/// HDF5's lock would otherwise stay closed in most of the new processes.
-TEST(Hdf5Turn, IsAwaitedByAFork)
-{
-    std::atomic<bool> isDone = false;
-    std::thread other([&] {
-        while (!isDone)
-            useHdf5();
-    });
-    int numHanging = 0;
-    for (int i = 0; i < 10 && numHanging <= 2; ++i) {
-        const pid_t process = fork();
-        if (process == 0) {
-            alarm(20);
-            useHdf5();
-            _exit(0);
-        }
-        int status = 0;
-        waitpid(process, &status, 0);
-        numHanging += status != 0;
-    }
-    EXPECT_LE(numHanging, 2) << "and not more, even on a busy machine";
     isDone = true;
     other.join();
 }
