@@ -1,10 +1,14 @@
 #include "container/file_driver.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <exception>
 #include <optional>
+#include <thread>
 #include <utility>
 
 #include "container/free_parts.h"
@@ -58,6 +62,7 @@ struct OpenFile : H5FD_t
     void release(haddr_t address, hsize_t size);
     CommitResult commit();
     CommitResult letGo();
+    void awaitCommit() const;
 
     JournaledFile* changing = nullptr; ///< the bytes, if they may change
     bool isAccepted = false;           ///< by HDF5, which also closes what it couldn't open
@@ -73,6 +78,7 @@ struct OpenFile : H5FD_t
     uint32_t numTextBytes = 0;              ///< that texts have got since the file was new
     std::vector<H5F_sect_info_t> hdf5Parts; ///< free ones that HDF5 keeps for itself, for the next commit
     std::optional<CommitResult>* result = nullptr; ///< tells whoever closes the file
+    std::atomic<pid_t> committing = 0;             ///< the process that does so while others may use HDF5
 };
 
 haddr_t OpenFile::allocate(hsize_t size)
@@ -104,6 +110,14 @@ CommitResult OpenFile::commit()
         return CommitResult::NoRoom;
     changing->giveUp(end + packed.size(), std::move(unused));
     return changing->isAtItsPlace() ? CommitResult::Done : CommitResult::Journaled;
+}
+
+/// To be called before the file closes. Hosts that end or call H5close close all files, even one that another
+/// thread is just committing. Nobody waits for ever: a signal may end the host from within that very thread.
+void OpenFile::awaitCommit() const
+{
+    for (int i = 0; i < 10'000 && committing == getpid(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 /// Commits and closes the bytes. What HDF5 still asks for fails.
@@ -149,6 +163,7 @@ H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
 herr_t close(H5FD_t* closing)
 {
     const std::unique_ptr<OpenFile> file(&opened(closing));
+    file->awaitCommit();
     const CommitResult last = guarded(CommitResult::NoRoom, [&] { return file->commit(); });
     if (file->result)
         *file->result = last;
@@ -365,7 +380,12 @@ CommitResult commitChanges(hid_t file)
         return CommitResult::Unwritable;
     OpenFile& open = openFileOf(file);
     const PauseFromHdf5 pause;
-    return open.changing->claim().take() ? open.commit() : CommitResult::Outdated;
+    open.committing = getpid();
+    const CommitResult result = guarded(CommitResult::NoRoom, [&] {
+        return open.changing->claim().take() ? open.commit() : CommitResult::Outdated;
+    });
+    open.committing = 0;
+    return result;
 }
 
 // HDF5 keeps a file open for ever once it has failed to remove an object, and with it the lock.
@@ -375,6 +395,7 @@ CommitResult closeFile(Hdf5Handle file)
     if (H5Iis_valid(file) <= 0) // closed by the host's H5close
         return CommitResult::Done;
     OpenFile& open = openFileOf(file);
+    open.awaitCommit();
     std::optional<CommitResult> result;
     open.result = &result;
     open.isUnwritable = open.isAccepted && !prepareCommit(file);

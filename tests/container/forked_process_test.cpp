@@ -1,3 +1,4 @@
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -7,6 +8,7 @@
 #include <csignal>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <random>
 #include <sstream>
 #include <thread>
@@ -16,6 +18,21 @@
 #include "container/zel_file.h"
 #include "support/captured_log.h"
 #include "support/temporary_folder.h"
+
+namespace {
+
+/// What another thread does in the middle of a commit.
+std::function<void()> duringCommit;
+
+} // namespace
+
+// The driver calls this one in place of the system's.
+extern "C" int ftruncate(int file, off_t size) noexcept
+{
+    if (const auto happen = std::exchange(duringCommit, nullptr))
+        happen();
+    return static_cast<int>(syscall(SYS_ftruncate, file, size));
+}
 
 namespace zel::container {
 namespace {
@@ -164,6 +181,26 @@ TEST(ForkedProcess, GoesOnWithAFileThatItsHostLeaves)
         daemonHasEnded.await();
         EXPECT_EQ(listDatasets(path), (Names{"after", "before"})) << "the host " << name;
     }
+}
+
+/// It also closes all files when the host ends.
+TEST(ForkedProcess, Hdf5ClosesNoFileInTheMiddleOfACommit)
+{
+    const test::TemporaryFolder folder;
+    const auto path = folder / "file.zel";
+    ForkedProcess host([&] {
+        const auto file = open(path);
+        EXPECT_TRUE(write(*file, "values"));
+        std::future<herr_t> closing;
+        duringCommit = [&] {
+            closing = std::async(std::launch::async, H5close);
+            EXPECT_EQ(closing.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+        };
+        EXPECT_TRUE(file->commit());
+        EXPECT_GE(closing.get(), 0);
+    });
+    EXPECT_TRUE(host.end());
+    EXPECT_EQ(listDatasets(path), Names{"values"});
 }
 
 TEST(ForkedProcess, ChangesAFileOnlyWhereNobodyElseHasChangedIt)
