@@ -226,7 +226,8 @@ bool copyFile(hid_t source, const FileSettings& settings, const std::filesystem:
     if (!copyRights(settings.path, to) || !reserveRoom(target, use.size - use.free))
         return false;
     FileCopier(settings).copyRoot(root, Hdf5Handle(H5Gopen2(target, "/", H5P_DEFAULT)));
-    return closeFile(std::move(target)) == CommitResult::Done;
+    // A commit lets others use HDF5 meanwhile, and leaves nothing to do to the close.
+    return commitChanges(target) == CommitResult::Done && closeFile(std::move(target)) == CommitResult::Done;
 }
 
 std::filesystem::path unfinishedPath(const std::filesystem::path& path)
@@ -237,6 +238,7 @@ std::filesystem::path unfinishedPath(const std::filesystem::path& path)
 /// Brings a file, or the names in a folder, to the disk.
 bool isOnDisk(const std::filesystem::path& path)
 {
+    const PauseFromHdf5 pause;
     return fsync(FileDescriptor(path, O_RDONLY)) == 0;
 }
 
