@@ -252,7 +252,9 @@ private:
         item.parameters["Normalized"] = readFlag(model, "Normalized", true);
         setWord(item, "Variant", nodes::getModelVariant(model));
         setWord(item, "Model", nodes::getModelType(model));
-        if (nodes::getRepresentationClass(model, true) == RepresentationClass::EnergyPreservingSvbrdf)
+        // Only energy-preserving materials use it, but whatever replaces one has to know of it to remove it.
+        if (content_ == Content::OwnParameters ||
+            nodes::getRepresentationClass(model, true) == RepresentationClass::EnergyPreservingSvbrdf)
             readResources(item, model, {RepresentationParameter::SpecularAmount});
 
         const bool isAnisotropic = readFlag(model, "Anisotropic");

@@ -12,7 +12,7 @@ std::unique_ptr<ZelRepresentationItem> readRepresentationItem(const container::Z
 /// The same without texels and description: the items of the parameters only tell where their data lie.
 std::unique_ptr<ZelRepresentationItem>
 readRepresentationOutline(const container::ZelRepresentationNode& node);
-/// The parameters that the node's own item would have. Their data aren't read.
+/// The parameters that the node's own item would have in a material of any class. Their data aren't read.
 std::vector<RepresentationParameter> listReadParameters(const container::ZelRepresentationNode& node);
 
 } // namespace zel::items

@@ -434,9 +434,9 @@ TEST(ResourceStoring, ParametersThatTheItemLacksGo)
     item->removeKeyedChild(P::SpecularNormal);
     EXPECT_TRUE(removeOtherParameters(*item, model));
     EXPECT_TRUE(storeAndKeep(*item->getKeyedChild(P::SpecularColor), model, P::SpecularColor));
-    // The last two aren't read.
+    // "Fresnel" is the map of what is switched off.
     EXPECT_EQ(nodes::findResourcesCollection(model)->listChildNames(),
-              (std::vector<std::string>{"Color", "Fresnel", "Lobes", "SpecularAmount"}));
+              (std::vector<std::string>{"Color", "Fresnel", "Lobes"}));
     EXPECT_EQ(readRepresentationItem(model)->getKeyedChild(P::SpecularColor)->getResource()->meanValue(),
               0.5f)
         << "tinted once";
