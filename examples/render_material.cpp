@@ -54,5 +54,9 @@ int main(int argc, char** argv)
         photographSphere(width > 0 && height > 0 ? width / height : 1,
                          [material](const SurfacePoint& point) { return shade(*material, point); });
     material->destroy();
-    return writePng(argv[2], picture) ? 0 : 1;
+    if (!writePng(argv[2], picture)) {
+        std::fprintf(stderr, "The picture can't be written to %s\n", argv[2]);
+        return 1;
+    }
+    return 0;
 }
