@@ -36,14 +36,14 @@ Vector normalize(const Vector& v)
 struct Softbox
 {
     Softbox(const Vector& place, float halfWidth, float halfHeight, float light)
-        : middle(place), radiance(light)
+        : middle(normalize(place)), right(normalize(cross({{0, 1, 0}}, middle))), up(cross(middle, right)),
+          halfWidth(halfWidth / dot(place, middle)), halfHeight(halfHeight / dot(place, middle)),
+          radiance(light)
     {
-        const Vector across = normalize(cross({{0, 1, 0}}, middle));
-        right = combine(halfWidth, across, 0.0f, across);
-        up = combine(halfHeight, normalize(cross(middle, across)), 0.0f, across);
     }
 
-    Vector middle, right, up; // from the sphere's centre, and from the middle to the edges
+    Vector middle, right, up;    // directions, seen from the sphere's centre
+    float halfWidth, halfHeight; // as they would be at a distance of 1
     float radiance;
 };
 
@@ -54,54 +54,49 @@ const Softbox kSoftboxes[] = {
 };
 constexpr float kWalls = 0.12f;
 
-float radianceFrom(const Vector& direction)
+/// The mean of what comes from a patch around the direction, `width` radians wide.
+float radianceFrom(const Vector& direction, float width)
 {
     float radiance = kWalls * (1.0f + 0.6f * direction.xyz[1]);
     for (const Softbox& box : kSoftboxes) {
-        const Vector normal = cross(box.right, box.up);
-        const float distance = dot(box.middle, normal) / dot(direction, normal);
-        const Vector across = combine(distance, direction, -1.0f, box.middle);
-        const float x = std::abs(dot(across, box.right)) / dot(box.right, box.right);
-        const float y = std::abs(dot(across, box.up)) / dot(box.up, box.up);
-        if (distance > 0.0f)
-            radiance += box.radiance * std::clamp((1.0f - std::max(x, y)) / 0.06f, 0.0f, 1.0f);
+        const float depth = dot(direction, box.middle);
+        const auto covered = [=](const Vector& side, float halfSize) {
+            const float inside = halfSize * depth - std::abs(dot(direction, side));
+            return std::clamp(0.5f + inside / width, 0.0f, 1.0f);
+        };
+        radiance += box.radiance * covered(box.right, box.halfWidth) * covered(box.up, box.halfHeight);
     }
     return radiance;
 }
 
-/// Points that stand for the softboxes and the walls. Each ray takes other ones.
-std::vector<Light> lightsFor(int ray)
+/// A part of all that surrounds the sphere.
+struct Patch
 {
-    constexpr int kPerSide = 4, kWallLights = 16;
-    constexpr int kNumRays = kRaysPerSide * kRaysPerSide;
-    std::vector<Light> lights;
-    const auto fraction = [](float value) { return value - std::floor(value); };
-    const float shiftX = fraction(0.5f + 0.7548777f * ray);
-    const float shiftY = fraction(0.5f + 0.5698403f * ray);
-    for (const Softbox& box : kSoftboxes) {
-        const Vector normal = cross(box.right, box.up);
-        for (int i = 0; i < kPerSide * kPerSide; ++i) {
-            const float x = 2.0f * (i % kPerSide + shiftX) / kPerSide - 1.0f;
-            const float y = 2.0f * (i / kPerSide + shiftY) / kPerSide - 1.0f;
-            const Vector place = combine(1.0f, box.middle, 1.0f, combine(x, box.right, y, box.up));
-            const float distance2 = dot(place, place);
-            const float solidAngle = 4.0f * std::abs(dot(place, normal)) / (distance2 * std::sqrt(distance2));
-            lights.push_back({normalize(place), box.radiance * solidAngle / (kPerSide * kPerSide)});
-        }
+    Vector direction;
+    float solidAngle, width;
+};
+
+/// Patches in all directions, the smaller the closer to the camera. The sphere mirrors them: the smallest lie
+/// where polished materials take their light from. Each ray takes other ones.
+std::vector<Patch> patchesFor(int ray)
+{
+    constexpr int kNumPatches = 80, kNumRays = kRaysPerSide * kRaysPerSide;
+    std::vector<Patch> patches;
+    for (int i = 0; i < kNumPatches; ++i) {
+        const int index = i * kNumRays + ray;
+        const float t = (index + 0.5f) / (kNumPatches * kNumRays);
+        const float z = 1.0f - 2.0f * t * t * t; // t^3 of all directions lie closer
+        const float r = std::sqrt(1.0f - z * z);
+        const float angle = 2.3999632f * index;
+        const float solidAngle = 12.566371f * 3.0f * t * t / kNumPatches;
+        const float width = std::sqrt(solidAngle) / kRaysPerSide; // other rays fill the rest
+        patches.push_back({{{r * std::cos(angle), r * std::sin(angle), z}}, solidAngle, width});
     }
-    for (int i = 0; i < kWallLights; ++i) {
-        const float index = i + (ray + 0.5f) / kNumRays;
-        const float y = 1.0f - 2.0f * index / kWallLights;
-        const float angle = 2.3999632f * (i * kNumRays + ray);
-        const float r = std::sqrt(std::max(0.0f, 1.0f - y * y));
-        lights.push_back({{{r * std::cos(angle), y, r * std::sin(angle)}},
-                          kWalls * (1.0f + 0.6f * y) * 12.566371f / kWallLights});
-    }
-    return lights;
+    return patches;
 }
 
 /// The texture lies on the front like a cloth, with no seam and all of its area kept.
-SurfacePoint placeOnSphere(const Vector& normal, float aspect, const std::vector<Light>& lights)
+SurfacePoint placeOnSphere(const Vector& normal, float aspect, const std::vector<Patch>& patches)
 {
     const Vector x = normalize(combine(1.0f, {{1, 0, 0}}, -normal.xyz[0], normal));
     const Vector y = cross(normal, x);
@@ -109,11 +104,15 @@ SurfacePoint placeOnSphere(const Vector& normal, float aspect, const std::vector
     const float stretch = kTextureRepeat / std::sqrt(2.0f * (1.0f + normal.xyz[2]));
     SurfacePoint point{
         {stretch * normal.xyz[0], -stretch * aspect * normal.xyz[1]}, toSurface({{0, 0, 1}}), {}, {}};
-    for (const Light& light : lights)
-        if (dot(light.direction, normal) > 0.0f)
-            point.lights.push_back({toSurface(light.direction), light.irradiance});
+    for (const Patch& patch : patches) {
+        const float cosine = dot(patch.direction, normal);
+        const Vector mirrored = combine(2.0f * cosine, normal, -1.0f, patch.direction);
+        if (cosine > 0.0f)
+            point.lights.push_back(
+                {toSurface(mirrored), patch.solidAngle * radianceFrom(mirrored, patch.width)});
+    }
     point.lightFrom = [=](const Vector& v) {
-        return radianceFrom(combine(1.0f, combine(v.xyz[0], x, v.xyz[1], y), v.xyz[2], normal));
+        return radianceFrom(combine(1.0f, combine(v.xyz[0], x, v.xyz[1], y), v.xyz[2], normal), 0.02f);
     };
     return point;
 }
@@ -140,9 +139,9 @@ uint8_t toDisplay(float light)
 Picture photographSphere(float aspect, const std::function<Color(const SurfacePoint&)>& shade)
 {
     constexpr int kNumRays = kRaysPerSide * kRaysPerSide;
-    std::vector<std::vector<Light>> lights;
+    std::vector<std::vector<Patch>> patches;
     for (int ray = 0; ray < kNumRays; ++ray)
-        lights.push_back(lightsFor(ray));
+        patches.push_back(patchesFor(ray));
 
     Picture picture{kSize, kSize, std::vector<uint8_t>(3 * kSize * kSize)};
     const auto exposePixel = [&](int column, int row) {
@@ -152,7 +151,7 @@ Picture photographSphere(float aspect, const std::function<Color(const SurfacePo
             const float y = 1.0f - 2.0f * (row + (ray / kRaysPerSide + 0.5f) / kRaysPerSide) / kSize;
             const float z2 = kRadius * kRadius - x * x - y * y;
             const Vector normal{{x / kRadius, y / kRadius, std::sqrt(std::max(0.0f, z2)) / kRadius}};
-            sum += z2 > 0.0f ? shade(placeOnSphere(normal, aspect, lights[ray])) : backdrop(x, y);
+            sum += z2 > 0.0f ? shade(placeOnSphere(normal, aspect, patches[ray])) : backdrop(x, y);
         }
         for (int c = 0; c < 3; ++c)
             picture.pixels[3 * (row * kSize + column) + c] = toDisplay(sum.rgb[c] / kNumRays);
