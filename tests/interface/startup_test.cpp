@@ -35,14 +35,14 @@ struct StaticHost
 
 TEST(StartupDeathTest, TheLibraryOutlivesTheHostsStaticObjects)
 {
-    const auto runHost = [] {
+    test::ZelFileBuilder builder;
+    test::MaterialBuilder material(builder);
+    const auto coat = material.addRepresentation("ClearCoatFilter", "SVBRDF");
+    material.set(coat, "IOR", {.values = {1.5f}});
+    const auto svbrdf = addSvbrdf(coat, "@Input");
+    material.set(svbrdf.group("@Operands/1"), "Lobes", {.values = {0.5f}});
+    const auto runHost = [&] {
         static StaticHost host;
-        test::ZelFileBuilder builder;
-        test::MaterialBuilder material(builder);
-        const auto coat = material.addRepresentation("ClearCoatFilter", "SVBRDF");
-        material.set(coat, "IOR", {.values = {1.5f}});
-        const auto svbrdf = addSvbrdf(coat, "@Input");
-        material.set(svbrdf.group("@Operands/1"), "Lobes", {.values = {0.5f}});
         host.file.emplace(builder);
         if (!host.decode())
             std::_Exit(3);
