@@ -62,7 +62,7 @@ struct OpenFile : H5FD_t
     void release(haddr_t address, hsize_t size);
     CommitResult commit();
     CommitResult letGo();
-    void awaitCommit() const;
+    void awaitCommit();
 
     JournaledFile* changing = nullptr; ///< the bytes, if they may change
     bool isAccepted = false;           ///< by HDF5, which also closes what it couldn't open
@@ -112,12 +112,16 @@ CommitResult OpenFile::commit()
     return changing->isAtItsPlace() ? CommitResult::Done : CommitResult::Journaled;
 }
 
-/// To be called before the file closes. Hosts that end or call H5close close all files, even one that another
-/// thread is just committing. Nobody waits for ever: a signal may end the host from within that very thread.
-void OpenFile::awaitCommit() const
+/// To be called before each change: hosts that end or call H5close close all files, even one that another
+/// thread is just committing. Nobody waits for ever, since a signal may end the host from within that very
+/// thread.
+void OpenFile::awaitCommit()
 {
-    for (int i = 0; i < 10'000 && committing == getpid(); ++i)
+    for (int i = 0; committing != 0 && committing == getpid(); ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (i == 10'000)
+            committing = 0;
+    }
 }
 
 /// Commits and closes the bytes. What HDF5 still asks for fails.
@@ -148,6 +152,12 @@ const OpenFile& opened(const H5FD_t* file)
     return static_cast<const OpenFile&>(*file);
 }
 
+OpenFile& openedForChange(H5FD_t* file)
+{
+    opened(file).awaitCommit();
+    return opened(file);
+}
+
 H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
 {
     return guarded<H5FD_t*>(nullptr, [&] {
@@ -162,8 +172,7 @@ H5FD_t* open(const char* path, unsigned flags, hid_t access, haddr_t)
 // last commit is here, also for a host that ends without closing its files.
 herr_t close(H5FD_t* closing)
 {
-    const std::unique_ptr<OpenFile> file(&opened(closing));
-    file->awaitCommit();
+    const std::unique_ptr<OpenFile> file(&openedForChange(closing));
     const CommitResult last = guarded(CommitResult::NoRoom, [&] { return file->commit(); });
     if (file->result)
         *file->result = last;
@@ -188,14 +197,15 @@ uint64_t measureTextGrowth(FileBytes& file, haddr_t address, size_t size, const 
 herr_t write(H5FD_t* file, H5FD_mem_t kind, hid_t, haddr_t address, size_t size, const void* from)
 {
     return guarded(-1, [&] {
-        if (!opened(file).changing)
+        OpenFile& open = openedForChange(file);
+        if (!open.changing)
             return -1;
-        if (!opened(file).isNew)
-            opened(file).numTextBytes += measureTextGrowth(*opened(file).bytes, address, size, from);
-        opened(file).changing->write(address, from, size);
-        opened(file).numWritten += size;
+        if (!open.isNew)
+            open.numTextBytes += measureTextGrowth(*open.bytes, address, size, from);
+        open.changing->write(address, from, size);
+        open.numWritten += size;
         if (kind != H5FD_MEM_DRAW)
-            opened(file).written.add(address, size);
+            open.written.add(address, size);
         return 0;
     });
 }
@@ -251,16 +261,18 @@ hid_t registerDriver()
     driver.fapl_size = sizeof(Image);
     driver.open = open;
     driver.close = close;
-    driver.alloc = [](H5FD_t* file, H5FD_mem_t, hid_t, hsize_t size) { return opened(file).allocate(size); };
+    driver.alloc = [](H5FD_t* file, H5FD_mem_t, hid_t, hsize_t size) {
+        return openedForChange(file).allocate(size);
+    };
     driver.free = [](H5FD_t* file, H5FD_mem_t, hid_t, haddr_t address, hsize_t size) {
-        opened(file).release(address, size);
+        openedForChange(file).release(address, size);
         return herr_t{0};
     };
     driver.get_eoa = [](const H5FD_t* file, H5FD_mem_t type) {
         return opened(file).sought && type == H5FD_MEM_DRAW ? HADDR_MAX : opened(file).end;
     };
     driver.set_eoa = [](H5FD_t* file, H5FD_mem_t, haddr_t end) {
-        opened(file).end = end;
+        openedForChange(file).end = end;
         return herr_t{0};
     };
     driver.get_eof = [](const H5FD_t* file, H5FD_mem_t) { return haddr_t{opened(file).bytes->size()}; };
@@ -284,6 +296,7 @@ hid_t registerDriver()
 /// gives free parts to the next data.
 bool prepareCommit(hid_t file)
 {
+    openFileOf(file).awaitCommit();
     if (H5Fflush(file, H5F_SCOPE_GLOBAL) < 0)
         return false;
     const ssize_t count = H5Fget_free_sections(file, H5FD_MEM_DEFAULT, 0, nullptr);
@@ -379,8 +392,8 @@ CommitResult commitChanges(hid_t file)
     if (!prepareCommit(file))
         return CommitResult::Unwritable;
     OpenFile& open = openFileOf(file);
-    const PauseFromHdf5 pause;
     open.committing = getpid();
+    const PauseFromHdf5 pause;
     const CommitResult result = guarded(CommitResult::NoRoom, [&] {
         return open.changing->claim().take() ? open.commit() : CommitResult::Outdated;
     });
@@ -395,7 +408,6 @@ CommitResult closeFile(Hdf5Handle file)
     if (H5Iis_valid(file) <= 0) // closed by the host's H5close
         return CommitResult::Done;
     OpenFile& open = openFileOf(file);
-    open.awaitCommit();
     std::optional<CommitResult> result;
     open.result = &result;
     open.isUnwritable = open.isAccepted && !prepareCommit(file);
